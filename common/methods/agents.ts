@@ -11,7 +11,7 @@ import type { Run, RunItem } from '../records/run.ts';
 import type { Space } from '../records/space.ts';
 import { spaceKinds } from '../records/space.ts';
 import { maxAgentName, maxAgentRole } from '../written-limits.ts';
-import { method, skip } from './method.ts';
+import { method, reading, skip } from './method.ts';
 
 const maxSort = 1_000_000;
 
@@ -29,7 +29,7 @@ export interface VoiceSample {
 }
 
 export const orgMethods = {
-  'spaces.list': method<Space[]>().takes('Lists the spaces that are not archived.'),
+  'spaces.list': reading<Space[]>().takes('Lists the spaces that are not archived.'),
   'spaces.save': method<Space>().takesOnly(
     'Creates a space, or with an id changes it. A color of null removes the color.',
     {
@@ -42,11 +42,11 @@ export const orgMethods = {
   ),
   'spaces.archive': method().takes('Archives a space.', { id: is.id }),
 
-  'agents.list': method<Agent[]>().takes('Lists the agents.', { includeArchived: is.boolean.maybe() }),
-  'agents.get': method<Agent>().takes('Gives one agent.', { id: is.id }),
-  'agents.instructions': method<{ text: string }>().takes("Gives an agent's instructions (SYSTEM.md).", { id: is.id }),
-  'agents.org': method<AgentNode[]>().takes('Gives the tree of who reports to whom.'),
-  'agents.templates': method<AgentTemplate[]>().takes('Lists the templates that new agents can start from.'),
+  'agents.list': reading<Agent[]>().takes('Lists the agents.', { includeArchived: is.boolean.maybe() }),
+  'agents.get': reading<Agent>().takes('Gives one agent.', { id: is.id }),
+  'agents.instructions': reading<{ text: string }>().takes("Gives an agent's instructions (SYSTEM.md).", { id: is.id }),
+  'agents.org': reading<AgentNode[]>().takes('Gives the tree of who reports to whom.'),
+  'agents.templates': reading<AgentTemplate[]>().takes('Lists the templates that new agents can start from.'),
   'agents.create': method<Agent>().takesOnly('Hires an agent, from a template or from nothing.', {
     name: is.text(maxAgentName).maybe(),
     template: is.text(80).maybe(),
@@ -68,10 +68,10 @@ export const orgMethods = {
   'agents.newPortrait': method<{ taskId: string }>().takesOnly('Asks an agent to make a new portrait of itself.', {
     id: is.id,
   }),
-  'agents.voices': method<(VoiceChoice & { takenBy: string[] })[]>().takes(
+  'agents.voices': reading<(VoiceChoice & { takenBy: string[] })[]>().takes(
     'Lists the voices that the model accounts offer, each with the agents that speak in it.',
   ),
-  'agents.voiceSample': method<VoiceSample>().takesOnly('Gives one spoken sentence in a voice, as base64.', {
+  'agents.voiceSample': reading<VoiceSample>().takesOnly('Gives one spoken sentence in a voice, as base64.', {
     voice: is.text(40),
   }),
   'agents.archive': method().takesOnly(
@@ -83,17 +83,17 @@ export const orgMethods = {
   ),
   'agents.restore': method<Agent>().takes('Brings an archived agent back.', { id: is.id }),
 
-  'agents.activity': method<LiveActivity[]>().takes('Lists the turns that run now.'),
-  'agents.runs': method<Run[]>().takes("Lists an agent's runs, the newest first.", {
+  'agents.activity': reading<LiveActivity[]>().takes('Lists the turns that run now.'),
+  'agents.runs': reading<Run[]>().takes("Lists an agent's runs, the newest first.", {
     id: is.id,
     limit: is.integer(1, 200).maybe(),
     skip,
   }),
-  'agents.log': method<{ runs: Run[]; items: RunItem[]; before?: number }>().takesOnly(
+  'agents.log': reading<{ runs: Run[]; items: RunItem[]; before?: number }>().takesOnly(
     'Gives a page of what an agent did: runs with their items. before leads to older pages.',
     { id: is.id, before: is.integer(0).maybe() },
   ),
-  'runs.items': method<RunItem[]>().takes('Lists the steps of a run.', { runId: is.id }),
+  'runs.items': reading<RunItem[]>().takes('Lists the steps of a run.', { runId: is.id }),
   'runs.cancel': method().takesOnly(
     "Stops a run. With agentId and chatId, that agent's turn in the chat is stopped when this run is already over.",
     { runId: is.id, agentId: is.id.maybe(), chatId: is.id.maybe() },

@@ -1,7 +1,7 @@
 import { is } from '../fields/is.ts';
 import type { StoredFile } from '../records/stored-file.ts';
 import type { Ok } from './method.ts';
-import { method } from './method.ts';
+import { method, reading } from './method.ts';
 import { taskField } from './task-fields.ts';
 
 /** A mini-app in an agent's line. */
@@ -29,13 +29,13 @@ export const blockMethods = {
     state: is.anything(),
     age: is.integer(0).maybe().about('For how many milliseconds it has waited: a newer state stays.'),
   }),
-  'blocks.apps': method<MadeApp[]>().takes('Lists the mini-apps that agents have made, the newest first.'),
-  'blocks.appHtml': method<{ html: string }>().takes("Gives a mini-app's HTML.", block),
-  'blocks.sandboxUrl': method<{ url: string; expiresAt: number }>().takes(
+  'blocks.apps': reading<MadeApp[]>().takes('Lists the mini-apps that agents have made, the newest first.'),
+  'blocks.appHtml': reading<{ html: string }>().takes("Gives a mini-app's HTML.", block),
+  'blocks.sandboxUrl': reading<{ url: string; expiresAt: number }>().takes(
     'Gives a short-lived address of a mini-app.',
     block,
   ),
-  'blocks.sandboxDoc': method<{ html: string; policy: string }>().takes(
+  'blocks.sandboxDoc': reading<{ html: string; policy: string }>().takes(
     "Gives a mini-app's page and the policy to frame it with.",
     block,
   ),

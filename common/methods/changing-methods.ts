@@ -12,6 +12,7 @@ import type { deviceMethods } from './devices.ts';
 import type { externalMethods } from './external.ts';
 import type { knowledgeMethods } from './knowledge.ts';
 import type { messageMethods } from './messages.ts';
+import type { ReadingOf } from './method.ts';
 import type { Method } from './methods.ts';
 import type { modelMethods } from './models.ts';
 import type { peopleMethods } from './people.ts';
@@ -45,44 +46,6 @@ type Families = typeof chatMethods &
   Pick<typeof accountMethods, 'accounts.add'> &
   Pick<typeof calendarMethods, 'calendar.add'> &
   Pick<typeof workMethods, 'work.stop'>;
-
-/** They change nothing, or nothing of the company's, and may be called again. Of `chats.thread`, the company's PC makes the room. */
-type Reading = keyof Pick<
-  Families,
-  | 'chats.list'
-  | 'chats.get'
-  | 'chats.thread'
-  | 'chats.threadNews'
-  | 'chats.search'
-  | 'chats.export'
-  | 'sync.receipts'
-  | 'messages.list'
-  | 'notes.meta'
-  | 'blocks.apps'
-  | 'blocks.appHtml'
-  | 'blocks.sandboxUrl'
-  | 'blocks.sandboxDoc'
-  | 'tasks.list'
-  | 'tasks.get'
-  | 'todos.list'
-  | 'schedules.list'
-  | 'schedules.preview'
-  | 'spaces.list'
-  | 'agents.list'
-  | 'agents.get'
-  | 'agents.instructions'
-  | 'agents.org'
-  | 'agents.templates'
-  | 'agents.voices'
-  | 'agents.voiceSample'
-  | 'agents.activity'
-  | 'agents.runs'
-  | 'agents.log'
-  | 'runs.items'
-  | 'people.list'
-  | 'people.piles'
-  | 'devices.list'
->;
 
 /** What is said of a call that changes something, in the order of the columns below. */
 type Row = readonly [onMembersPc: Fate, whose: 'others' | 'here', lostAnswer: LostAnswer];
@@ -207,7 +170,7 @@ const changing = {
   'secrets.save': ['own', 'here', 'secret'],
   'secrets.saveGroup': ['own', 'here', 'secret'],
   'work.stop': ['own', 'here', 'again'],
-} as const satisfies Record<Exclude<keyof Families, Reading>, Row>;
+} as const satisfies Record<Exclude<keyof Families, ReadingOf<Families>>, Row>;
 
 /** The methods with this word in their row. */
 export type MethodWith<Word extends Row[number]> = {

@@ -1,12 +1,12 @@
 import { is } from '../fields/is.ts';
 import type { ChatNotes } from '../records/chat-notes.ts';
 import { maxNotesLength } from '../records/chat-notes.ts';
-import { method } from './method.ts';
+import { method, reading } from './method.ts';
 
 const chat = { conversationId: is.id };
 export const chatNotesMethods = {
   'notes.get': method<ChatNotes>().takesOnly("Gives a chat's shared notes.", chat),
-  'notes.meta': method<Omit<ChatNotes, 'text'> & { size: number }>().takesOnly(
+  'notes.meta': reading<Omit<ChatNotes, 'text'> & { size: number }>().takesOnly(
     "Gives the version and size of a chat's shared notes, without their text.",
     chat,
   ),

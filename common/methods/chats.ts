@@ -4,7 +4,7 @@ import type { ChatSummary, Conversation, Member } from '../records/conversation.
 import { maxChatTitle } from '../written-limits.ts';
 import { chatSettingsField } from './chat-settings-field.ts';
 import { bodyField } from './line-fields.ts';
-import { longList, method, skip } from './method.ts';
+import { longList, method, reading, skip } from './method.ts';
 
 const id = is.id;
 
@@ -13,7 +13,7 @@ export const chatMethods = {
     includeHidden: is.boolean.maybe(),
     search: is.text(200, { allowEmpty: true }).bounded().maybe(),
   }),
-  'chats.get': method<ChatSummary>().takes('Gives one chat with its members, last line and unread count.', { id }),
+  'chats.get': reading<ChatSummary>().takes('Gives one chat with its members, last line and unread count.', { id }),
   'chats.create': method<Conversation>().takesOnly(
     'Starts a chat with agents and colleagues, and posts its first line when one is given.',
     {
@@ -38,10 +38,11 @@ export const chatMethods = {
       settings: chatSettingsField.maybe(),
     },
   ),
-  'chats.thread': method<ChatSummary>().takesOnly("Gives a task's room, and makes it when there is none.", {
+  // Of the company's tasks, its own PC makes the room.
+  'chats.thread': reading<ChatSummary>().takesOnly("Gives a task's room, and makes it when there is none.", {
     taskId: id,
   }),
-  'chats.threadNews': method<string[]>().takes('Lists the task rooms in which the caller has unread lines.'),
+  'chats.threadNews': reading<string[]>().takes('Lists the task rooms in which the caller has unread lines.'),
   'chats.members': method<Member[]>().takes(
     'Adds and removes members of a chat or names its lead, and gives its members.',
     {
@@ -59,7 +60,7 @@ export const chatMethods = {
     seq: is.integer(0).bounded().maybe(),
     messageId: id.maybe(),
   }),
-  'chats.search': method<SearchHit[]>().takes(
+  'chats.search': reading<SearchHit[]>().takes(
     'Searches the lines of all chats, or of one; the best matches come first.',
     {
       text: is.text(200).bounded(),
@@ -68,14 +69,14 @@ export const chatMethods = {
       skip,
     },
   ),
-  'chats.export': method<ChatExport>().takesOnly(
+  'chats.export': reading<ChatExport>().takesOnly(
     'Writes chats with their lines and attachments into a folder of plain files.',
     {
       conversationIds: is.ids(500).bounded().unlisted(),
       dir: is.text(1024).bounded().maybe(),
     },
   ),
-  'sync.receipts': method<Record<string, LineReceipt>>().takesOnly(
+  'sync.receipts': reading<Record<string, LineReceipt>>().takesOnly(
     'Tells for lines of a chat which other devices hold them and which members can see them.',
     { conversationId: id, ids: is.ids(200).bounded() },
   ),

@@ -3,14 +3,14 @@ import { type Params, readEnum, rejectParam } from '../fields/params.ts';
 import { isGiven } from '../json.ts';
 import { type AwayReason, awayReasons, type DeviceView, type FilesCopied, type FilesMade } from '../records/device.ts';
 import { maxDeviceName } from '../written-limits.ts';
-import { method, type Ok } from './method.ts';
+import { method, type Ok, reading } from './method.ts';
 
 const id = is.text(128);
 /** Devices that whoever is removed had brought in. */
 export const also = is.list(id, 10_000).maybe();
 
 export const deviceMethods = {
-  'devices.list': method<DeviceView[]>().takes("The company's devices, this one first."),
+  'devices.list': reading<DeviceView[]>().takes("The company's devices, this one first."),
   'devices.rename': method<DeviceView>().takesOnly('Renames a device.', { id, name: is.text(maxDeviceName) }),
   'devices.revoke': method<Ok>().takes(
     'Removes a device from the company. Of the devices that it had brought in, those in `also` go with it; the others stay. Those in `back`, which it had removed, are let in again.',

@@ -7,7 +7,7 @@ import { effortLevels } from '../models/effort-levels.ts';
 import type { Message } from '../records/message.ts';
 import type { ShownSchedule } from '../records/schedule.ts';
 import { attachmentsField, bodyField, isModelChoice, scheduledLevelField, scheduleSpecField } from './line-fields.ts';
-import { method } from './method.ts';
+import { method, reading } from './method.ts';
 
 const modelField = is.field({ type: 'string', maxLength: 200 }, ({ model }) =>
   isModelChoice(model) ? model : rejectParam('model', 'a model id or auto'),
@@ -16,7 +16,7 @@ const modelField = is.field({ type: 'string', maxLength: 200 }, ({ model }) =>
 const writtenBody = is.text(maxBodyLength, { multiline: true });
 
 export const messageMethods = {
-  'messages.list': method<Message[]>().takes(
+  'messages.list': reading<Message[]>().takes(
     "Gives a page of a chat's lines, oldest first: the newest ones, those before a line, or the first ones after it.",
     {
       conversationId: is.id,

@@ -4,14 +4,21 @@ import { is } from '../fields/is.ts';
 import type { JsonSchema } from '../fields/json-schema.ts';
 
 /** What a remote method is to both its sides: its fields and the type of its result. */
-export interface Contract<F extends Fields = Fields, Result = unknown> {
+export interface Contract<F extends Fields = Fields, Result = unknown, Reads extends boolean = boolean> {
   fields: F;
   /** Its description is what `rpc.methods` shows and searches. */
   schema: JsonSchema;
   /** See `longList`. */
   isLongList?: true;
   result?: Result;
+  /** As the result, for the types alone: see `reading`. */
+  onlyReads?: Reads;
 }
+
+/** The names of those declared by `reading` or `longList`. */
+export type ReadingOf<Family extends Record<keyof Family, Contract>> = {
+  [Name in keyof Family]: Required<Family[Name]>['onlyReads'] extends true ? Name : never;
+}[keyof Family];
 
 export type Ok = { ok: true };
 
@@ -34,23 +41,31 @@ interface WithoutSecrets {
   password?: never;
 }
 
-/** `method<TaskView>().takes('Gives one task.', { id: is.id })`. */
+/** `method<TaskView>().takes('Finishes a task.', { id: is.id })`. Of the company's records it has a row in `changing-methods.ts`. */
 export function method<Result = Ok>() {
-  return takers<Result>();
+  return takers<Result, false>();
+}
+
+/**
+ * It changes nothing, or nothing of the company's, and may be called again. Each PC answers it for itself: what a member's PC
+ * cannot tell is a `method`, with a row.
+ */
+export function reading<Result>() {
+  return takers<Result, true>();
 }
 
 /** The same for an answer that grows with the company: it goes compressed to other devices, as nothing else does. */
 export function longList<Item extends WithoutSecrets>() {
-  return takers<Item[]>({ isLongList: true });
+  return takers<Item[], true>({ isLongList: true });
 }
 
-function takers<Result>(marks: Pick<Contract, 'isLongList'> = {}) {
+function takers<Result, Reads extends boolean>(marks: Pick<Contract, 'isLongList'> = {}) {
   const contract =
     (more: JsonSchema) =>
     <F extends Fields = Record<never, never>>(
       description: string,
       fields = {} as F & ReadsOn<NoInfer<F>>,
-    ): Contract<F, Result> => ({
+    ): Contract<F, Result, Reads> => ({
       fields,
       schema: { description, ...methodSchema(fields), ...more },
       ...marks,

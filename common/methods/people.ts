@@ -4,7 +4,7 @@ import { maxAuditEntries, personTitleMax } from '../records/person.ts';
 import type { Pile } from '../records/pile.ts';
 import { maxPersonName } from '../written-limits.ts';
 import { also } from './devices.ts';
-import { method, skip } from './method.ts';
+import { method, reading, skip } from './method.ts';
 
 /** Who talks with whom, never what was said. */
 export interface PersonChatRow {
@@ -19,7 +19,7 @@ export interface PersonChatRow {
 }
 
 export const peopleMethods = {
-  'people.list': method<Person[]>().takes('Lists the people of the organisation, the owner first.'),
+  'people.list': reading<Person[]>().takes('Lists the people of the organisation, the owner first.'),
   'people.save': method<Person>().takesOnly(
     'Invites a person, or with an id changes one. A managerId of null removes the manager.',
     {
@@ -41,7 +41,7 @@ export const peopleMethods = {
     id: is.id,
     deviceId: is.id,
   }),
-  'people.piles': method<Pile[]>().takes(
+  'people.piles': reading<Pile[]>().takes(
     'Lists what colleagues have brought all at once, and what waits for the owner to take it in or to leave it.',
   ),
   'people.settlePile': method().takesOnly(

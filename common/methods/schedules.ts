@@ -4,12 +4,12 @@ import type { ShownSchedule } from '../records/schedule.ts';
 import { maxPreviewTimes } from '../schedules/next-fire-times.ts';
 import type { ScheduleSpec } from '../schedules/schedule-spec.ts';
 import { scheduledLevelField, scheduleSpecField, scheduleSpecForms } from './line-fields.ts';
-import { method } from './method.ts';
+import { method, reading } from './method.ts';
 
 const anyId = is.id.schema({ maxLength: undefined });
 
 export const scheduleMethods = {
-  'schedules.list': method<ShownSchedule[]>().takes(
+  'schedules.list': reading<ShownSchedule[]>().takes(
     'Lists reminders and scheduled messages; with all, the paused and ended ones too.',
     {
       conversationId: is.id.maybe(),
@@ -35,7 +35,7 @@ export const scheduleMethods = {
       mentions: is.ids(50).maybe(),
     },
   ),
-  'schedules.preview': method<{ times: number[] }>().takesOnly(
+  'schedules.preview': reading<{ times: number[] }>().takesOnly(
     'Gives the next fire times of a rule without storing anything.',
     {
       spec: scheduleSpecField.about(`Required: ${scheduleSpecForms}.`),

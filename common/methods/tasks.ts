@@ -6,7 +6,7 @@ import { closedStatuses, openStatuses } from '../tasks/task-state.ts';
 import { maxCardReply } from '../written-limits.ts';
 import { attachmentsField } from './line-fields.ts';
 import { lineFromField } from './line-from-field.ts';
-import { longList, method, skip } from './method.ts';
+import { longList, method, reading, skip } from './method.ts';
 import { newTaskFields, taskField, taskPatchField } from './task-fields.ts';
 
 const id = is.id;
@@ -40,7 +40,7 @@ export const taskMethods = {
         .about('Goes on behind the last task of a list with the newest first.'),
     },
   ),
-  'tasks.get': method<TaskView & { workedMs?: number }>().takes('Gives one task with its to-dos.', {
+  'tasks.get': reading<TaskView & { workedMs?: number }>().takes('Gives one task with its to-dos.', {
     id,
     workedSince: is.integer(0).maybe().about('Also gives how long agents have worked on them since then.'),
   }),

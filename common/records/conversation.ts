@@ -12,8 +12,11 @@ export type ReplyMode = (typeof replyModes)[number];
 type Settings = typeof chatSettings;
 export type ChatSettings = { [Name in keyof Settings]?: NonNullable<Settings[Name]['holds']> };
 
-/** In a chat, before somebody left it. */
+/** When somebody was in a chat. */
 export type Stay = [joinedAt: number, leftAt: number];
+
+/** What was said in a chat in these times, in their order, is all that its reader may know of. */
+export type ReadTimes = readonly Stay[] | 'all';
 
 export interface Conversation extends RecordOf<typeof chatColumns> {
   lastMessageAt?: number;

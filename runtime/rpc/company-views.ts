@@ -7,7 +7,7 @@ import type { Services } from '../services.ts';
 import { askCompany } from '../sync/members/ask-company.ts';
 import { onceTaken } from '../sync/members/await-taken.ts';
 import { holdsChange } from '../sync/members/taken-tasks.ts';
-import { companysAgentError } from '../visibility/company-agents.ts';
+import { companysAgentError, refuseOnCompanyAgent } from '../visibility/company-agents.ts';
 import { originOf } from '../visibility/company-chats.ts';
 
 /** They name people whom only the company knows, so they wait for a record that it has yet to take up. */
@@ -15,7 +15,7 @@ const forColleagues = ['tasks.give', 'chats.members'];
 
 /**
  * On a member's PC, what the member asks of a record of the company takes the way that `fateOnMembersPc` names. Agents and
- * scripts there have no word in it: services refuse them.
+ * scripts there have no word in it: here they are refused what names an agent of the company, and services refuse the rest.
  */
 export function onCompanyViews(method: string, handler: RpcVariant): RpcVariant {
   const fate = fateOnMembersPc(method);
@@ -23,9 +23,12 @@ export function onCompanyViews(method: string, handler: RpcVariant): RpcVariant 
   return (sent, context) => {
     const { services, scope } = context;
     const params = (sent ?? {}) as JsonObject;
+    if (scope.kind === 'person' || isAgentOrScript(scope)) {
+      if (fate === 'never') for (const id of namedIn(params)) refuseOnCompanyAgent(services, id);
+      return handler(sent, context);
+    }
     // Once this PC was removed, what it has of the company is all there is: its person may tidy it up.
-    const isOthers = scope.kind === 'person' || isAgentOrScript(scope) || services.workStop.isRemoved;
-    if (isOthers) return handler(sent, context);
+    if (services.workStop.isRemoved) return handler(sent, context);
     if (fate === 'never') refuseOnView(services, method, params);
     const pcId = companyPcFor(services, params);
     const isAsked = fate === 'asked' || (fate === 'held' && !holdsChange(services, method, params));
@@ -54,13 +57,17 @@ function asListedHere(services: Services, task: JsonObject): JsonObject {
 }
 
 function refuseOnView(services: Services, method: string, params: JsonObject): void {
-  const named = [params.id, params.agentId].map(asText);
+  const named = namedIn(params);
   const agent = named.map((id) => services.agents.get(id)).find((one) => one?.ofCompany);
   if (agent) throw companysAgentError(agent);
   const device = named.map((id) => services.pcs.store.get(id)).find((one) => one !== undefined);
   if (!companyPcFor(services, params) && !(device && services.pcs.isOnlyListed(device))) return;
   const text = 'This belongs to the company you work for, which alone changes it.';
   throw new OstrelError('forbidden', text, { details: { method } });
+}
+
+function namedIn({ id, agentId }: JsonObject): string[] {
+  return [id, agentId].map(asText);
 }
 
 /** The PC through which the chat, line or task came that a call names; nothing when it names none of the company's. */

@@ -1,6 +1,12 @@
 import { maxUnread } from '../../common/chats/line-news.ts';
-import { jsonList } from '../../common/columns.ts';
-import { type Conversation, conversationFromRow, type Member, type Stay } from '../../common/records/conversation.ts';
+import { jsonList, orNull } from '../../common/columns.ts';
+import {
+  type Conversation,
+  conversationFromRow,
+  type Member,
+  type ReadTimes,
+  type Stay,
+} from '../../common/records/conversation.ts';
 import { ConversationStore } from '../storage/chats/conversation-store.ts';
 import { noticedLine } from '../storage/chats/line-conditions.ts';
 import type { Database } from '../storage/database.ts';
@@ -10,14 +16,13 @@ export interface ChatAccess {
   chat: Conversation;
   /** A colleague's own row, while they are a member. */
   member?: Member;
-  /** Lines created before this time are hidden from the reader, but for those of their former stays. */
-  from: number;
-  stays?: Stay[];
+  /** Whatever is told of lines keeps to them, also how many there are: `chats.messages` takes them as they are. */
+  times: ReadTimes;
 }
 
-/** Whether the reader reads what was said then. Whatever is told of lines keeps to it, also how many there are. */
-export function readsTime({ from, stays = [] }: Pick<ChatAccess, 'from' | 'stays'>, at: number): boolean {
-  return at >= from || stays.some(([joinedAt, leftAt]) => at >= joinedAt && at < leftAt);
+/** Whether the reader reads what was said then. */
+export function readsTime({ times }: Pick<ChatAccess, 'times'>, at: number): boolean {
+  return times === 'all' || times.some(([joinedAt, leftAt]) => at >= joinedAt && at < leftAt);
 }
 
 /**
@@ -53,19 +58,24 @@ export function colleagueChatAccess(db: Database, personId: string, chatId: stri
   const row = db.get(sql, [chatId, personId]);
   if (typeof row?.reads_from !== 'number') return undefined;
   const chat = conversationFromRow(row);
-  const access = { chat, from: row.reads_from, stays: staysIn(jsonList(row.moves), row.reads_from) };
+  const access = { chat, times: timesIn(jsonList(row.moves), row.reads_from) };
   const member = new ConversationStore(db).member(chatId, personId);
   return member && member.leftAt === undefined ? { ...access, member } : access;
 }
 
-/** Each lasts from a joining to the next move. */
-function staysIn(moves: readonly number[], joinedAt: number): Stay[] | undefined {
-  const stays = moves.flatMap((at, index): Stay[] => (at > 0 ? [[at, Math.abs(moves[index + 1] ?? joinedAt)]] : []));
-  return stays.length > 0 ? stays : undefined;
+/** A former stay lasts from a joining to the next move; the last one goes on. */
+function timesIn(moves: readonly number[], from: number): ReadTimes {
+  if (from === 0) return 'all';
+  const stays = moves.flatMap((at, index): Stay[] => (at > 0 ? [[at, Math.abs(moves[index + 1] ?? from)]] : []));
+  return [...stays, [from, Number.MAX_SAFE_INTEGER]];
 }
 
-/** A CEO who only looks on has nothing unread. */
-export function colleagueUnread(db: Database, { member, from }: ChatAccess): { unread: number; important: number } {
+/** A CEO who only looks on has nothing unread, and nobody what was said before they last joined. */
+export function colleagueUnread(
+  db: Database,
+  { member, times }: Pick<ChatAccess, 'member' | 'times'>,
+): { unread: number; important: number } {
+  const from = times === 'all' ? 0 : times.at(-1)?.[0];
   const row =
     member &&
     db.get(
@@ -73,7 +83,7 @@ export function colleagueUnread(db: Database, { member, from }: ChatAccess): { u
          SELECT m.priority = 'important' AS important FROM messages m
          WHERE conversation_id = ? AND seq > ? AND created_at >= ? AND author_id <> ? AND ${noticedLine}
          ORDER BY seq DESC LIMIT ${maxUnread})`,
-      [member.conversationId, member.readSeq, from, member.memberId],
+      [member.conversationId, member.readSeq, orNull(from), member.memberId],
     );
   return { unread: Number(row?.unread ?? 0), important: Number(row?.important ?? 0) };
 }

@@ -11,7 +11,7 @@ import { rootTaskId } from '../../common/tasks/task-state.ts';
 import { threadOf } from '../../common/threads.ts';
 import type { Services } from '../services.ts';
 import { forColleagues } from '../storage/runs/run-item-store.ts';
-import { colleagueChatAccess } from './chat-access.ts';
+import { colleagueReadsFrom } from './chat-access.ts';
 import { colleagueMaySeeFile, type FileSight } from './colleague-files.ts';
 import { asCrowd, isMailSender, isOutsider, scriptId } from './colleague-ids.ts';
 import { leaderBehind, leaderMaySeeFile, leaderReadsFrom, leaderSeesTask } from './companys-leader.ts';
@@ -135,7 +135,7 @@ export class ColleagueView implements Reader {
   #readsFrom(id: string, chatId: string): number | undefined {
     const { db } = this.services;
     if (id === ownerEntryId) return leaderReadsFrom(this.services, this.run.agentId, chatId);
-    return this.#isFromElsewhere(id) ? outsiderReadsFrom(db, id, chatId) : colleagueChatAccess(db, id, chatId)?.from;
+    return this.#isFromElsewhere(id) ? outsiderReadsFrom(db, id, chatId) : colleagueReadsFrom(db, id, chatId);
   }
 
   reads({ conversationId, createdAt }: { conversationId: string; createdAt: number }): boolean {

@@ -63,7 +63,7 @@ export class PartnersPage {
   /** With what they have not read there. A chat between two others is listed with those of the team, to be read. */
   #chat(chat: ChatSummary): ChatSummary {
     const member = chat.members.find(({ memberId }) => memberId === this.personId);
-    const { unread, important } = colleagueUnread(this.services.db, { chat, member, from: 0 });
+    const { unread, important } = colleagueUnread(this.services.db, { member, times: 'all' });
     const isOthers = isDirectChat(chat) && !member;
     return {
       ...chat,

@@ -9,7 +9,7 @@ import { sampleTask } from '../../tests/support/sample-task.ts';
 import { testCompany } from '../../tests/support/test-company.ts';
 import { openDirectChat } from '../org/chats/direct/open-direct-chat.ts';
 import { TasksRepo } from '../tasks/store/tasks-repo.ts';
-import { colleagueChatAccess } from './chat-access.ts';
+import { colleagueReadsFrom } from './chat-access.ts';
 import { colleagueMaySeeFile, fileForColleague } from './colleague-files.ts';
 import { recordColleagueUpload } from './colleague-uploads.ts';
 import { messageForColleague } from './lines-for-others.ts';
@@ -36,7 +36,7 @@ test('who reads a chat, and from when', async () => {
   const amongPeople = chat([], { humans: false, people: [ann] });
 
   const windows = (personId: string) =>
-    [joined, whole, left, formerDirect, amongPeople].map((id) => colleagueChatAccess(services.db, personId, id)?.from);
+    [joined, whole, left, formerDirect, amongPeople].map((id) => colleagueReadsFrom(services.db, personId, id));
   expect(windows(ann)).toEqual([now, 0, undefined, undefined, now]);
   expect(windows(carl)).toEqual([0, 0, 0, undefined, undefined]);
   services.people.revoke(carl);

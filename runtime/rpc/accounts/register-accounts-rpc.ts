@@ -1,13 +1,64 @@
-import { OstrelError } from '../../../common/errors.ts';
+import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
+import { humanId } from '../../../common/ids.ts';
+import { trimmed } from '../../../common/json.ts';
 import { accountMethods } from '../../../common/methods/accounts.ts';
 import { githubMethods } from '../../../common/methods/github.ts';
-import { isOwnWindowOrDevice } from '../../../common/rpc.ts';
+import { defaultBaseUrl } from '../../../common/models/provider-catalog.ts';
+import { setupAgent } from '../../../common/org/stand-ins.ts';
+import type { Account } from '../../../common/records/account.ts';
+import { callingAgentId, isOwnWindowOrDevice } from '../../../common/rpc.ts';
+import { secretHandle, secretIdOf } from '../../../common/secrets/secret-handles.ts';
+import { openStatuses } from '../../../common/tasks/task-state.ts';
+import { cleanName } from '../../../common/text/clean-name.ts';
+import { tryParseUrl } from '../../../common/web-hosts.ts';
+import { keySecretId } from '../../models/accounts/keys/key-secrets.ts';
 import { tryAccount } from '../../models/accounts/try/try-account.ts';
-import { passesSecretOn } from '../../security/agent-need.ts';
+import { ownAgents } from '../../org/agents/own-agents.ts';
+import { type AgentNeed, passesSecretOn } from '../../security/agent-need.ts';
+import { appCredentialIds } from '../../security/secrets/app-credential-ids.ts';
+import { siteRefusal } from '../../security/secrets/foreign-site.ts';
+import { rulesOfKind } from '../../security/secrets/kind-rules.ts';
+import { secretRefusal } from '../../security/secrets/secret-refusal.ts';
 import type { RpcContext } from '../../server/rpc/rpc-context.ts';
+import { personName } from '../../visibility/member-names.ts';
 import { type Handler, registrar } from '../registrar.ts';
-import { setupCredits } from './setup-credits.ts';
-import { guardStoredKey, openUnlessStoredKey } from './stored-key-guard.ts';
+
+/** A test with a handle sends a stored secret to a server of the caller's choice. */
+const openUnlessStoredKey: AgentNeed = ({ apiKey }) => (secretIdOf(trimmed(apiKey)) ? 'accounts' : 'open');
+
+const origin = { source: 'system', label: 'API credits' };
+const plansWithCredits = ['ultra', 'max', 'team'];
+
+/** At most one such to-do is open for each plan. */
+const setupCredits: Handler<'accounts.setupCredits'> = (params, { services }) => {
+  const { accounts, tasks, agents } = services;
+  const account = accounts.get(params.id);
+  if (account?.provider !== 'claude' || account.auth !== 'cli') {
+    throwBadRequest('Only a Claude Code plan has monthly API credits to set up.');
+  }
+  const plan = cleanName(account.label, account.email);
+  const title = `Set up the monthly API credits of ${plan}`;
+  // Two plans may have one name.
+  const [open] = tasks
+    .list({ status: openStatuses, search: 'Set up the monthly API credits' })
+    .filter((task) => task.origin?.label === origin.label && task.title === title)
+    .filter(({ notes }) => !account.email || notes?.includes(account.email));
+  if (open) return { taskId: open.id, assignee: agents.get(open.assigneeId ?? '')?.name ?? 'Your manager' };
+
+  const agent =
+    setupAgent(ownAgents(services)) ?? throwBadRequest('No agent can take this on right now – paste the key yourself.');
+  const notes = creditNotes(account, plan);
+  const task = tasks.create({
+    title,
+    notes,
+    origin,
+    assigneeKind: 'agent',
+    assigneeId: agent.id,
+    priority: 1,
+    createdBy: humanId,
+  });
+  return { taskId: task.id, assignee: agent.name };
+};
 
 const ownServerAction = 'Saying whose server this is';
 
@@ -118,4 +169,60 @@ function requireOwnClick({ scope }: RpcContext, action: string): void {
     'forbidden',
     `${action} is the person's own click – an agent or a script cannot do it for them.`,
   );
+}
+
+function creditNotes(account: Account, plan: string): string {
+  const credits = plansWithCredits.includes(account.plan?.trim().toLowerCase() ?? '');
+  const who = account.email ?? `the account of the plan "${plan}"`;
+  const createKey =
+    'create a key named "Tamsel" on the API keys page of the Console (https://console.anthropic.com/settings/keys)';
+  return [
+    credits
+      ? `Please set up the monthly API credits of my Claude plan "${plan}" in Tamsel, so the team goes on with them once the plan runs out.`
+      : `Please give my Claude plan "${plan}" an Anthropic API key as reserve in Tamsel (this plan includes no monthly API credits, so the key is billed per use).`,
+    credits
+      ? `In the Claude web app, Settings › Billing › API credits (https://claude.ai/settings/billing) links a Console organization with "Link organization" (once; a change goes through Anthropic support). In that organization, ${createKey}.`
+      : `To do so, ${createKey}.`,
+    `Before every step that cannot be undone ${credits ? '("Link organization", creating the key)' : '(creating the key)'}, check that this to-do is still open (tasks.list) and that the web app and the Console are signed in as ${who}. When the to-do is no longer open or another account is signed in, stop and ask me instead of going on.`,
+    `Store the key straight from the page into the secrets catalog with browser.save_secret, so its value never appears in plain text. Sign in with the stored login of ${who} and the 2FA code from the authenticator app on my phone; if no such login is stored, ask me rather than using another account.`,
+    `Then add it: accounts.add {provider: "anthropic", label: "${plan} · API credits", apiKey: "secret://<its id>"}${credits ? ', and switch on its plan credits (accounts.update {credits: true})' : ''}.`,
+    'Only a step only I can do becomes a short to-do for me, with what you already tried.',
+  ].join('\n');
+}
+
+interface KeyUse {
+  provider: string;
+  baseUrl?: string;
+  apiKey?: string;
+}
+
+/**
+ * Accounts read their keys in the system's name. So an agent may name only a secret that it could use
+ * itself, and one of the app's own only for the server that already gets it.
+ */
+function guardStoredKey({ scope, services }: RpcContext, use: KeyUse): void {
+  const id = secretIdOf(use.apiKey);
+  const agentId = callingAgentId(scope);
+  const found = id && agentId ? services.secrets.find(id) : undefined;
+  if (!agentId || !found) return;
+  const { row, group } = found;
+  const ref = { id: row.id, kind: row.kind, groupKind: group?.kind, route: (group ?? row).route };
+  const server = originOf(use);
+  // A key may come from another site than the one that takes it; nobody has such a use for a password.
+  const refusal =
+    secretRefusal(services.security.current(), ref, agentId, personName(services)) ??
+    (rulesOfKind(row.kind).isKey ? undefined : siteRefusal(services, found, tryParseUrl(server ?? '')?.hostname));
+  if (refusal) throw new OstrelError('forbidden', refusal);
+
+  const getsItAlready = (account: Account) =>
+    keySecretId(account.secretId ?? '') === id && originOf(account) === server;
+  if (!appCredentialIds(services).has(row.id) || (server && services.accounts.list().some(getsItAlready))) return;
+  throw new OstrelError(
+    'forbidden',
+    `${secretHandle(row.id)} is a secret that Tamsel itself uses. Only the person can send it to another server.`,
+  );
+}
+
+function originOf({ provider, baseUrl }: KeyUse): string | undefined {
+  return tryParseUrl(baseUrl?.trim() || defaultBaseUrl(provider) || '')?.origin;
 }

@@ -23,7 +23,6 @@ import { agentActivityLog } from '../../turns/journal/agent-activity-log.ts';
 import type { Stop } from '../../turns/journal/why-ended.ts';
 import { stopRun } from '../../turns/stop-run.ts';
 import { activityForColleague } from '../../visibility/activity-for-colleague.ts';
-import { refuseOnCompanyAgent } from '../../visibility/company-agents.ts';
 import { agentsFor, spacesFor } from '../../visibility/company-lists.ts';
 import { agentForColleague } from '../../visibility/visible-agents.ts';
 import { endBegunWork } from '../../work-stop/end-stopped-work.ts';
@@ -31,7 +30,6 @@ import { type ChatCallerView, chatCallerOf } from '../callers/chat-caller.ts';
 import { colleagueCallerOf, personOfCall, readerOfCall } from '../callers/who-calls.ts';
 import { type Handler, registrar } from '../registrar.ts';
 import { checkAvatarImage } from './check-avatar-image.ts';
-import { guardPersonalAgent } from './guard-personal-agent.ts';
 
 const listAgents: Handler<'agents.list'> = (params, context) => {
   const caller = chatCallerOf(context);
@@ -84,7 +82,6 @@ const archiveAgent: Handler<'agents.archive'> = (params, context) => {
   const { services, scope } = context;
   const colleague = colleagueCallerOf(context);
   const { id, successorId } = params;
-  refuseOnCompanyAgent(services, id);
 
   // A successor from elsewhere in the organisation changes the place of both.
   if (colleague && successorId && !lineReaches(services, id, successorId)) {
@@ -189,7 +186,6 @@ const updateAgent: Handler<'agents.update'> = (params, context) => {
   const { services } = context;
   const caller = chatCallerOf(context);
   const { id } = params;
-  refuseOnCompanyAgent(services, id);
   const patch = { ...params.patch };
   if (caller.colleague && fixedInPersonalAgents.some((field) => field in patch))
     guardPersonalAgent(services, caller.id, id);
@@ -306,4 +302,15 @@ function placesToTry(services: Services, runId: string, target?: Target): { runI
 
 function agentForCaller({ colleague }: ChatCallerView, agent: Agent): Agent {
   return colleague ? agentForColleague(colleague.id, agent, colleague.role === 'ceo') : agent;
+}
+
+/** Before a colleague changes an agent's instructions, mode, skills or place. */
+function guardPersonalAgent(services: Services, personId: string, agentId: string): void {
+  const agent = services.agents.get(agentId);
+  if (!agent || !worksForOwnerPersonally(services, personId, agent)) return;
+  throw new OstrelError(
+    'forbidden',
+    'This agent works for the owner personally – its instructions, mode, skills and place stay as he set them.',
+    { details: { agentId } },
+  );
 }

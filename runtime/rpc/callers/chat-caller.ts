@@ -104,9 +104,9 @@ function ownerChatView({ chats }: Services): ChatCallerView {
     view: unchanged,
     access(chatId) {
       const chat = chats.get(chatId);
-      return chat && { chat, from: 0 };
+      return chat && { chat, times: 'all' };
     },
-    reads: (chatId) => ({ chat: chats.require(chatId), from: 0 }),
+    reads: (chatId) => ({ chat: chats.require(chatId), times: 'all' }),
     member: unchanged,
     message: unchanged,
     summary: unchanged,

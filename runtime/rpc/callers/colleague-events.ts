@@ -80,7 +80,7 @@ const rules: { [Name in CompanyEvent]: EventRule<EventData[Name]> | 'never' } & 
   'calls.state': {
     shown(services, colleague, state) {
       const { reads, view } = colleagueChatView(services, colleague);
-      return callForColleague(state, reads(state.conversationId).from, view);
+      return callForColleague(state, reads(state.conversationId), view);
     },
   },
 

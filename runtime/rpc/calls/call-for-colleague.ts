@@ -1,4 +1,5 @@
 import type { CallVoice, ListedCall, LiveCallAgent, LiveCallState } from '../../../common/records/call.ts';
+import { type ChatAccess, readsTime } from '../../visibility/chat-access.ts';
 import { inForm, toAll, toldTo, toNone } from '../../visibility/told.ts';
 
 const callTells = {
@@ -48,12 +49,16 @@ const voiceTells = {
 } as const satisfies Record<keyof CallVoice, object>;
 
 /** Of the agents' work and the account that pays, which are the owner's, a colleague learns nothing. */
-export function callForColleague(state: LiveCallState, from: number, view: (id: string) => string): LiveCallState {
+export function callForColleague(
+  state: LiveCallState,
+  access: ChatAccess,
+  view: (id: string) => string,
+): LiveCallState {
   const { agents, people, caption, voice, stop } = state;
   return toldTo('colleague', state, callTells, {
     agents: agents.map((agent) => toldTo('colleague', agent, agentTells, {})),
     people: people.map(({ id, name, state: place, devices }) => ({ id: view(id), name, state: place, devices })),
-    caption: caption.filter(({ at }) => at >= from),
+    caption: caption.filter(({ at }) => readsTime(access, at)),
     voice: voice && toldTo('colleague', voice, voiceTells, {}),
     stop: stop && { at: stop.at, by: stop.by, agents: stop.agents, doing: {} },
   });

@@ -17,6 +17,7 @@ import { callPersonId } from '../../calls/log/person-id.ts';
 import { ringIntoCall } from '../../calls/ring/ring-into-call.ts';
 import type { RpcContext } from '../../server/rpc/rpc-context.ts';
 import type { Services } from '../../services.ts';
+import type { ChatAccess } from '../../visibility/chat-access.ts';
 import { seenPart } from '../../visibility/seen-part.ts';
 import { ownersWords, type WhoseWords, wordsFor } from '../../visibility/whose-words.ts';
 import { callSeatOf } from '../callers/call-seat.ts';
@@ -62,8 +63,8 @@ const noteReading: Handler<'calls.reading'> = ({ callId, messageId, on, heardCha
 };
 
 const callState: Handler<'calls.state'> = ({ callId }, context) => {
-  const { call, caller, from } = readableCall(context, callId);
-  return caller.colleague ? callForColleague(call.state, from, caller.view) : call.state;
+  const { call, caller, access } = readableCall(context, callId);
+  return caller.colleague ? callForColleague(call.state, access, caller.view) : call.state;
 };
 
 const stopCallWork: Handler<'calls.stop'> = async ({ callId }, context) => {
@@ -271,11 +272,14 @@ function wordsOfCaller({ colleague }: ChatCallerView): WhoseWords {
 }
 
 /** People who read the call's chat see the call. Agents have their tools. */
-function readableCall(context: RpcContext, callId: string): { call: LiveCall; caller: ChatCallerView; from: number } {
+function readableCall(
+  context: RpcContext,
+  callId: string,
+): { call: LiveCall; caller: ChatCallerView; access: ChatAccess } {
   const caller = chatCallerOf(context);
   if (!caller.colleague) callSeatOf(context);
   const call = context.services.calls.live.hub.need(callId);
-  return { call, caller, from: caller.reads(call.state.conversationId).from };
+  return { call, caller, access: caller.reads(call.state.conversationId) };
 }
 
 function readFrame(frame: Record<string, unknown>): LookFrame {

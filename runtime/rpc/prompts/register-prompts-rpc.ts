@@ -25,7 +25,6 @@ import { languageVariant, type PromptName, promptFileName } from '../../prompts/
 import { type AgentNeed, switchUnlessSelf } from '../../security/agent-need.ts';
 import type { Services } from '../../services.ts';
 import { agentFiles } from '../../storage/agent-folder.ts';
-import { refuseOnCompanyAgent } from '../../visibility/company-agents.ts';
 import { ownerReads } from '../../visibility/readers.ts';
 import { type Handler, registrar } from '../registrar.ts';
 import {
@@ -61,12 +60,10 @@ const getAgentFolder: Handler<'agents.core'> = ({ agentId }, { services, scope }
   services.agentCore.info(agentId, scope.kind === 'owner');
 
 const setHome: Handler<'agents.setHome'> = ({ agentId, home }, { services }) => {
-  refuseOnCompanyAgent(services, agentId);
   return { home: services.agentCore.setHome(agentId, home) };
 };
 
 const setHuman: Handler<'agents.setHuman'> = ({ agentId, text, over }, { services }) => {
-  refuseOnCompanyAgent(services, agentId);
   const stored = services.agentCore.human(agentId);
   const both = over === undefined || stored === over ? text : mergeEdits(over, text, stored);
   if (both.length > humanTextMax) {
@@ -114,7 +111,6 @@ const trustPrefix = 'security/trust/';
 const setAgentText: Handler<'agents.setText'> = ({ agentId, id, text: sent, over }, { services, scope }) => {
   const by = callingAgentId(scope) ? 'agent' : 'owner';
   const agent = requireExistingAgent(services, agentId);
-  refuseOnCompanyAgent(services, agentId);
   const stored = over === undefined ? undefined : agentTextEntries(services, agent).find((entry) => entry.id === id);
   const text = readPlainText(besideOthers(sent, over, stored?.text ?? ''));
   if (id.startsWith(trustPrefix)) return setTrustText(services, agent, id.slice(trustPrefix.length), text);

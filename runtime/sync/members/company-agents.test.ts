@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { callMethod } from '../../../tests/support/call-method.ts';
+import { callers, callMethod } from '../../../tests/support/call-method.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
 import { callPlan } from '../../rpc/calls/start-call.ts';
 
@@ -22,10 +22,11 @@ test('on a member’s PC nobody changes an agent of the company, wherever it wor
     ['chats.update', { id: room, settings: { modelHints: { [ben]: 'gpt' } } }],
     ['models.setPolicy', { agentId: ben, policy: { effort: 'high' } }],
   ];
-  for (const [method, params] of steps)
-    await expect(callMethod(services, method as never, params as never), method).rejects.toThrow(
-      `${before.name} belongs to the company you work for.`,
-    );
+  for (const scope of [callers.window, callers.agent(ida)])
+    for (const [method, params] of steps)
+      await expect(callMethod(services, method, params, scope), `${method} ${JSON.stringify(scope)}`).rejects.toThrow(
+        `${before.name} belongs to the company you work for.`,
+      );
   expect(agents.require(ben)).toEqual(before);
   // It works on this PC, where nothing that is changed leads back to the company.
   kv.set('sync.origin', `agents/${mara}`, 'dev_office', clock.now());

@@ -3,6 +3,7 @@ import { throwNotFound } from '../../../common/errors.ts';
 import { humanId, isPersonId } from '../../../common/ids.ts';
 import type { LineFrom } from '../../../common/methods/line-from-field.ts';
 import { chatOrigin, type Origin, origins } from '../../../common/origin.ts';
+import type { ReadTimes } from '../../../common/records/conversation.ts';
 import type { Attachment, Message } from '../../../common/records/message.ts';
 import type { TaskView } from '../../../common/records/task.ts';
 import { type LineItem, lineItems, type TimeChoice } from '../../../common/tasks/line-items.ts';
@@ -11,7 +12,7 @@ import { attachedForOthers } from '../../media/vision/photos-for-others.ts';
 import { onlyPartner } from '../../org/chats/direct/only-partner.ts';
 import type { Services } from '../../services.ts';
 import { personZone } from '../../storage/person-zone.ts';
-import { colleagueChatAccess } from '../../visibility/chat-access.ts';
+import { colleagueChatAccess, readsTime } from '../../visibility/chat-access.ts';
 import { chatTitleOf } from '../../visibility/chat-title-of.ts';
 import { quickTask } from './quick-task.ts';
 
@@ -78,18 +79,18 @@ function lineOrigin(
   if (typeof from === 'string') return { origin: { ...origins[from] } };
   const originOf = (chatId: string) => chatOrigin(chatId, chatTitleOf(services, chatId, humanId));
   if ('chat' in from) {
-    if (readableFrom(services, authorId, from.chat) === undefined) throwNotFound('Chat', { conversationId: from.chat });
+    if (!timesRead(services, authorId, from.chat)) throwNotFound('Chat', { conversationId: from.chat });
     return { origin: originOf(from.chat), partner: onlyPartner(services, from.chat, authorId) };
   }
   const quote = services.chats.message(from.message);
-  const since = quote && readableFrom(services, authorId, quote.conversationId);
-  if (!quote || since === undefined || quote.createdAt < since) throwNotFound('Message', { messageId: from.message });
+  const times = quote && timesRead(services, authorId, quote.conversationId);
+  if (!quote || !times || !readsTime({ times }, quote.createdAt)) throwNotFound('Message', { messageId: from.message });
   // What they said themselves was for the other one. Of what was said to them, they decide.
   const partner = quote.authorId === authorId ? onlyPartner(services, quote.conversationId, authorId) : undefined;
   return { origin: originOf(quote.conversationId), quote, partner };
 }
 
-/** The time from which on the author reads the chat; nothing when not at all. */
-function readableFrom({ db, chats }: Services, authorId: string, chatId: string): number | undefined {
-  return isPersonId(authorId) ? colleagueChatAccess(db, authorId, chatId)?.from : chats.get(chatId) && 0;
+/** Nothing when the author does not read the chat at all. */
+function timesRead({ db, chats }: Services, authorId: string, chatId: string): ReadTimes | undefined {
+  return isPersonId(authorId) ? colleagueChatAccess(db, authorId, chatId)?.times : chats.get(chatId) && 'all';
 }

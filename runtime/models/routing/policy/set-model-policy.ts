@@ -5,7 +5,6 @@ import { humanId } from '../../../../common/ids.ts';
 import { isPlainObject } from '../../../../common/json.ts';
 import type { ModelPolicy } from '../../../../common/models/model-policy.ts';
 import type { Services } from '../../../services.ts';
-import { refuseOnCompanyAgent } from '../../../visibility/company-agents.ts';
 import { defaultPolicyPlace } from './effective-policy.ts';
 import { validatePolicy } from './validate-policy.ts';
 
@@ -16,7 +15,7 @@ interface PolicyTarget {
 }
 
 export function setModelPolicy(
-  services: Pick<Services, 'clock' | 'kv' | 'settings' | 'pcs' | 'agents' | 'chats'>,
+  services: Pick<Services, 'clock' | 'kv' | 'settings' | 'agents' | 'chats'>,
   target: PolicyTarget,
   value: unknown,
 ): void {
@@ -36,9 +35,8 @@ function setForCompany(
   else kv.delete(...defaultPolicyPlace);
 }
 
-function setForAgent(services: Pick<Services, 'pcs' | 'agents'>, agentId: string, policy: ModelPolicy): void {
+function setForAgent(services: Pick<Services, 'agents'>, agentId: string, policy: ModelPolicy): void {
   requireAgent(services, agentId);
-  refuseOnCompanyAgent(services, agentId);
   services.agents.update(agentId, { modelPolicy: { ...policy } });
 }
 

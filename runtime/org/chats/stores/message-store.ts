@@ -1,6 +1,6 @@
 import { clamp } from '../../../../common/clamp.ts';
 import { orNull, toJson } from '../../../../common/columns.ts';
-import type { Stay } from '../../../../common/records/conversation.ts';
+import type { ReadTimes } from '../../../../common/records/conversation.ts';
 import { lineForm, type Message, messageFromRow } from '../../../../common/records/message.ts';
 import { ftsQuery } from '../../../../common/text/search-text.ts';
 import { indexText } from '../../../../common/text/unparted-words.ts';
@@ -11,14 +11,15 @@ import { mayHoldApp } from '../../../storage/data-file/add-indexes.ts';
 import type { Database, SqlParams, SqlValue } from '../../../storage/database.ts';
 import { insideQuery } from '../../../storage/words-inside.ts';
 import { insertRow, updateRow } from '../../../storage/write-row.ts';
+import { readsTime } from '../../../visibility/chat-access.ts';
 import { messageIdFor } from '../lines/message-id.ts';
 
 export interface PageOptions {
   afterSeq?: number;
   beforeSeq?: number;
   limit?: number;
-  /** Only what was said in one of these times. */
-  times?: Stay[];
+  /** Of a reader's `ChatAccess`. */
+  times?: ReadTimes;
 }
 
 export interface SearchOptions {
@@ -163,15 +164,19 @@ export class MessageStore {
   }
 
   /** In ascending order: the first lines above `afterSeq`, else the last ones below `beforeSeq`. */
-  page(chatId: string, { afterSeq, beforeSeq, limit = 50, times }: PageOptions = {}): Message[] {
+  page(chatId: string, { afterSeq, beforeSeq, limit = 50, times = 'all' }: PageOptions = {}): Message[] {
     const size = clamp(Math.floor(limit) || 1, 1, maxPage);
-    const [inTime, ...within] = times ? [`AND ${isInTimes}`, toJson(times)] : [''];
+    // What was said while they were away fills no page, or its reader would take the next for the first. Before they first
+    // joined there is no next one, so a page back looks no further.
+    const skipsOver = times !== 'all' && (afterSeq !== undefined || times.length > 1);
+    const [inTime, ...within] = skipsOver ? [`AND ${isInTimes}`, toJson(times)] : [''];
     if (afterSeq !== undefined) {
       const sql = `SELECT * FROM messages WHERE conversation_id = ? AND seq > ? ${inTime} ORDER BY seq LIMIT +?`;
       return this.#lines(sql, [chatId, afterSeq, ...within, size]);
     }
     const sql = `SELECT * FROM messages WHERE conversation_id = ? AND seq < ? ${inTime} ORDER BY seq DESC LIMIT +?`;
-    return this.#lines(sql, [chatId, beforeSeq ?? Number.MAX_SAFE_INTEGER, ...within, size]).reverse();
+    const lines = this.#lines(sql, [chatId, beforeSeq ?? Number.MAX_SAFE_INTEGER, ...within, size]).reverse();
+    return lines.filter(({ createdAt }) => readsTime({ times }, createdAt));
   }
 
   /** The newest text line that is neither silent nor still being written, among the chat's last 50 lines. */

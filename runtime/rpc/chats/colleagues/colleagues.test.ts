@@ -137,6 +137,32 @@ test('a line from before joining answers like a missing one', async () => {
   expect(await pia.call('chats.get', { id: conversationId })).not.toHaveProperty('last');
 });
 
+test('pages are filled with what was said while the colleague was in the chat', async () => {
+  const { services, mara, pia, chat, say } = await company();
+  const conversationId = chat([mara]);
+  const move = (change: { add?: string[]; remove?: string[] }) => {
+    services.clock.advance(1);
+    services.chats.setMembers(conversationId, change, 'human', { quiet: true });
+  };
+  const sayAll = (...lines: string[]) => lines.forEach((line) => void say(conversationId, line));
+  const pages = async () => {
+    const list = (page: object) => pia.call('messages.list', { conversationId, limit: 2, ...page });
+    return (await Promise.all([list({}), list({ afterSeq: 0 })])).map((lines) => lines.map(({ body }) => body));
+  };
+  sayAll('Early', 'Earlier plans', 'Early end');
+  move({ add: [pia.id] });
+  sayAll('Welcome');
+  expect(await pages()).toEqual([['Welcome'], ['Welcome']]);
+  move({ remove: [pia.id] });
+  sayAll('Away', 'Still away', 'Away yet');
+  move({ add: [pia.id] });
+  sayAll('Again');
+  expect(await pages()).toEqual([
+    ['Welcome', 'Again'],
+    ['Welcome', 'Again'],
+  ]);
+});
+
 test('a colleague attaches a file only after uploading it into that chat, under the name they gave it', async () => {
   const { services, mara, pia, chat } = await company();
   const [own, other, closed] = [chat([mara], { people: [pia.id] }), chat([mara], { people: [pia.id] }), chat([mara])];

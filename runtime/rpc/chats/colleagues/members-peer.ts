@@ -23,10 +23,8 @@ import {
 } from '../../colleague-tasks/write-tasks.ts';
 import type { Handler } from '../../registrar.ts';
 import { addColleagueLine } from '../../tasks/add-line.ts';
-import { changeMembers } from '../change-chats.ts';
-import { getNotes, saveNotes } from '../chat-notes.ts';
-import { deleteMessage } from '../messages/change-message.ts';
-import { openThread } from '../read-chats.ts';
+import { deleteMessage } from '../messages/register-messages-rpc.ts';
+import { changeMembers, getNotes, openThread, saveNotes } from '../register-chats-rpc.ts';
 
 const contracts = { ...chatMethods, ...messageMethods, ...chatNotesMethods, ...blockMethods, ...taskMethods };
 

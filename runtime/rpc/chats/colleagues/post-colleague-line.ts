@@ -8,7 +8,7 @@ import { refuseArchived } from '../../../org/chats/archiving.ts';
 import { ownClientId } from '../../../org/chats/lines/message-id.ts';
 import type { NewLine } from '../../../org/chats/lines/send-line.ts';
 import type { Services } from '../../../services.ts';
-import type { ChatAccess } from '../../../visibility/chat-access.ts';
+import { type ChatAccess, readsTime } from '../../../visibility/chat-access.ts';
 import { colleagueMaySeeFile, fileForColleague } from '../../../visibility/colleague-files.ts';
 import { colleagueUploaded } from '../../../visibility/colleague-uploads.ts';
 import { idFromColleague } from '../../../visibility/ids-for-colleague.ts';
@@ -50,9 +50,10 @@ export const postColleagueLine: Handler<'messages.send'> = async (params, contex
 async function readColleagueLine(
   services: Services,
   personId: string,
-  { chat, from }: ChatAccess,
+  access: ChatAccess,
   params: ParamsOf<'messages.send'>,
 ): Promise<NewLine> {
+  const { chat } = access;
   const { body, speech } = params;
   readSpeechParam(speech);
   const attachments = await readAttachments(services, chat.id, params.attachments, {
@@ -67,7 +68,7 @@ async function readColleagueLine(
     attachments,
     mentions: params.mentions?.map((id) => idFromColleague(personId, id)),
     ...readLineLevel(params),
-    replyTo: answered?.conversationId === chat.id && answered.createdAt >= from ? answered.id : undefined,
+    replyTo: answered?.conversationId === chat.id && readsTime(access, answered.createdAt) ? answered.id : undefined,
     // Their page names its lines before they are stored.
     clientId: isId(params.clientId, 'msg') ? params.clientId : ownClientId(personId, params.clientId),
     speech,
