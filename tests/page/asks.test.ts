@@ -203,14 +203,11 @@ test('picks, notes and dropped files are sent; an ask that is put again folds, a
   await expect.poll(() => page.locator('.ask-receipt').last().textContent()).toBe('Dock');
 });
 
-test('a question stays open to its reader, however long its message is and whatever its agent shows later', async () => {
-  const { page, chat, button, agentWrites, runs } = await openScriptedChat();
+test('a question can be answered, however long its message is', async () => {
+  const { page, button, agentWrites } = await openScriptedChat();
   const paragraphs = Array.from({ length: 120 }, (_, n) => `Paragraph ${n}`).join('\n\n');
   await agentWrites(`${paragraphs}\n\n${uiFences({ ...choice, id: 'hall' })}`);
   await button('Dock').waitFor();
-  await expect.poll(async () => (await runs()).every(({ status }) => status === 'done')).toBe(true);
-  await agentWrites(uiFences({ type: 'callout', id: 'hall', text: 'Both halls are free.' }));
-  await chat.log.getByText('Both halls are free.').waitFor();
   const isCutOff = (answer: Element) => {
     const { bottom } = answer.getBoundingClientRect();
     const around = [...document.querySelectorAll('.message-scroller *')].filter((one) => one.contains(answer));

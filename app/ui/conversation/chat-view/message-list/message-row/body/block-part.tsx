@@ -13,7 +13,7 @@ interface Place {
   index: number;
 }
 
-/** Where the newest block stands that was posted under a key. */
+/** By chat and block id: where the newest block with that id stands. */
 const latestBlocks = new SignalMap<Place>();
 
 export const partsOfFinalBody = boundedCache(300, (body) => splitMessageParts(body));
@@ -22,21 +22,18 @@ export function partsOfGrowingBody(body: string): MessagePart[] {
   return splitMessageParts(body, { streaming: true });
 }
 
-export function BlockPart({ block, warnings, index, seq, authorId, authorKind, ...line }: BlockPartProps) {
+export function BlockPart({ block, warnings, index, seq, authorKind, ...line }: BlockPartProps) {
   const [unfolded, setUnfolded] = useState(false);
   const { conversationId, streaming } = line;
   const byTheTeam = authorKind === 'agent' || authorKind === 'system';
-  const asks = isAskBlock(block);
   const key = `${conversationId} ${block.id}`;
-  // What waits for an answer is never folded: only its agent's next question under that id takes its place.
-  const ownKey = asks ? `${key} ${authorId}` : key;
   useLayoutEffect(() => {
-    if (block.id && byTheTeam && !streaming) for (const name of new Set([key, ownKey])) noteBlock(name, { seq, index });
-  }, [ownKey, seq, index, streaming]);
+    if (block.id && byTheTeam && !streaming) noteBlock(key, { seq, index });
+  }, [key, seq, index, streaming]);
 
-  if (asks && !byTheTeam) return <CodeView code={JSON.stringify(block, null, 2)} lang="ui" />;
+  if (isAskBlock(block) && !byTheTeam) return <CodeView code={JSON.stringify(block, null, 2)} lang="ui" />;
   const leftOut = leftOutText(warnings);
-  const superseded = block.id && isSuperseded(ownKey, { seq, index });
+  const superseded = block.id && isSuperseded(key, { seq, index });
   return (
     <>
       {superseded && (

@@ -31,12 +31,12 @@ const pendingBlockLabels = new Map([
   ['confirm', 'step'],
 ]);
 
-/** Where it is folded or shortened, what asks stays open (`askInChat`, `makesTodo`): somebody waits for the answer. */
+/** Whoever shortens long ones leaves what asks in sight (`askInChat`, `makesTodo`): somebody waits for the answer. */
 export function MessageBody({ message }: { message: Line }) {
   const parts = useRef<MessagePart[]>([]);
   parts.current = messageParts(message, parts.current);
-  const { id: messageId, conversationId, seq, authorId, authorKind, state } = message;
-  const place = { messageId, conversationId, seq, authorId, authorKind, streaming: state === 'streaming' };
+  const { id: messageId, conversationId, seq, authorKind, state } = message;
+  const place = { messageId, conversationId, seq, authorKind, streaming: state === 'streaming' };
   return (
     <div class="message-body" data-author={message.authorId} data-pc={message.meta.pc}>
       {parts.current.map((part, index) => (

@@ -6,7 +6,6 @@ export interface PartPlace {
   messageId: string;
   conversationId: string;
   seq: number;
-  authorId: string;
   authorKind: AuthorKind;
   streaming: boolean;
 }
