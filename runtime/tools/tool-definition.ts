@@ -179,7 +179,10 @@ export interface ToolDefinition<Args = JsonObject> {
   /** What it acts on. It gets the argument `waitFor`. */
   waitsOn?: Surface | 'none';
   watches?: SurfaceWatch;
-  /** It mostly waits, and is cut short when a live call has something new. */
+  /**
+   * It mostly waits, and is cut short when a live call has something new. What somebody writes meanwhile may be read only
+   * after it: a tool that can wait for minutes listens to `turns.nextWords`, as `shell.exec` does, and answers within `msToAnswer`.
+   */
   waits?: boolean;
   /** Arguments that keep stored values as they are, and that the journal hides. */
   vaultArgs?: readonly (keyof Args & string)[];

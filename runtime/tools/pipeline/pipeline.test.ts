@@ -211,7 +211,7 @@ test('a wait ends with a reply, is skipped after a failed step, and can be cut s
   );
 
   const cut = call('probe.run', { waitFor: { timeoutMs: 120_000 } });
-  await vi.waitUntil(() => services.mcp.cutWaits(call.turn.runId) === 1);
+  await vi.waitUntil(() => services.tools.cutWaits(call.turn.runId) === 1);
   expect(await cut).toMatchObject({
     isError: false,
     text: expect.stringMatching(/^sent\n.*a live call had something new/),
