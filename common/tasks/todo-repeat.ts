@@ -14,7 +14,7 @@ interface Repeat {
   /** What agents write for it, too. */
   alias: string;
   /**
-   * For a to-do that is due then, which stays its first time, also where the rule would not name it. Not every month has
+   * For a to-do that is due then. That stays its first time, also where the rule would not name it. Not every month has
    * each day: see `monthDays`.
    */
   rule(due: LocalParts): Pick<ScheduleSpec, 'times' | 'days' | 'cron'>;
