@@ -211,7 +211,10 @@ export interface ToolDefinition<Args = JsonObject> {
    */
   reaches?: 'nobody' | ((args: Args, context: ToolContext) => Reach);
   describe(args: Args, context: ToolContext): ToolEffect;
-  /** What the person who is asked first must read too, and only a look outside can tell. What it throws ends the call. */
+  /**
+   * What the person who is asked first must read too, and only a look outside can tell. What it throws ends the call.
+   * It runs before every call, also one that asks nobody. With `context.deviceId`, files and apps are on another PC.
+   */
   lookUp?(
     args: Args,
     context: ToolContext,
