@@ -84,10 +84,15 @@ export function isAgentMemberId(id: string): boolean {
   return !isHumanId(id) && id !== systemId && !isExternalId(id);
 }
 
-/** Why these members cannot share a chat: a colleague works only with the agents of the spaces they were given. */
+/**
+ * Why these members cannot share a chat: an archived agent would read nothing there, and a colleague works only with the agents
+ * of the spaces they were given.
+ */
 export function spacesCheck({ services }: NamingContext, current: readonly string[], added: readonly string[]) {
   const all = [...current, ...added];
   const agents = all.flatMap((id) => services.agents.get(id) ?? []);
+  const gone = agents.find(({ id, archivedAt }) => archivedAt !== undefined && added.includes(id));
+  if (gone) return `${gone.name} is archived and would read nothing there.`;
   for (const colleague of all.filter(isPersonId).flatMap((id) => services.people.get(id) ?? [])) {
     const hasSpace = spacesOfPerson(services.db, colleague);
     const outside = agents.find(

@@ -100,12 +100,21 @@ test('a refused write leaves nothing, and a note ends at its time', async () => 
 });
 
 test("a person's references are searched apart", async () => {
-  const { call, write } = await marasMemory();
-  await write({ folder: 'references' });
+  const { services, mara, ann, call, write } = await marasMemory();
+  await write({ folder: 'references/Dana' });
   expect((await call('knowledge.find', { query: 'calm', person: 'Ann' })).text).toMatch(/^No reference of theirs fits/);
-  expect((await call('knowledge.find', { query: 'calm' })).text).toContain(
-    '- [note:references:human:example-tone.md] reference "Example: Tone"',
-  );
+  await write({ folder: 'references/Ann' });
+  const found = async (args: JsonObject, find = call) =>
+    (await find('knowledge.find', { query: 'calm', ...args })).text.match(/(?<=note:references:)\w+/g);
+  expect([await found({}), await found({ person: 'Dana' }), await found({ person: 'Ann' })]).toEqual([
+    ['human'],
+    ['human'],
+    [ann],
+  ]);
+  const forAnn = toolsOf(services, mara);
+  noteColleagues(services, forAnn.turn.runId, [ann]);
+  await forAnn('memory.write', { folder: 'references/Ann', title: 'Mine', text: 'Calm', description: 'For mails' });
+  expect(await found({}, forAnn)).toEqual([ann]);
 });
 
 test.each(['per_ann00000', 'ext:tg:42:Kim'])(

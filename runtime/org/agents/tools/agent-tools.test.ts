@@ -58,6 +58,16 @@ test('a pin keeps who set it until the model changes', async () => {
   expect(services.agents.require(ben).modelPolicy).toEqual({});
 });
 
+test('a voice keeps what a change does not name', async () => {
+  const { services, call, mara } = await setUp();
+  const after = async (voice: JsonObject) => {
+    await call('agents.update', { voice });
+    return services.agents.require(mara).voice;
+  };
+  await after({ name: 'nova' });
+  expect([await after({ speed: 1.2 }), await after({})]).toEqual([{ name: 'nova', speed: 1.2 }, undefined]);
+});
+
 test('a refused update writes nothing', async () => {
   const { services, call, ben, theo } = await setUp();
   services.agents.update(theo, { avatar: { kind: 'image', value: 'a'.repeat(64) } });

@@ -208,7 +208,7 @@ function checkedChanges(
     role,
     mode,
     skills: changedList(agent.skills, args.skills, args.dropSkills),
-    voice,
+    voice: voice && (Object.keys(voice).length > 0 ? { ...agent.voice, ...voice } : {}),
     deviceId,
     homes: homes && readHomes(context, agent, homes, worksOn),
     managerId: managerId === '' || managerId === humanId ? null : managerId,
