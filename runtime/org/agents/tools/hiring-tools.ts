@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { attempt } from '../../../../common/attempt.ts';
 import { dropUndefined } from '../../../../common/columns.ts';
-import { errorText, throwNotFound } from '../../../../common/errors.ts';
+import { errorText, throwBadRequest, throwNotFound } from '../../../../common/errors.ts';
 import type { ReadOf } from '../../../../common/fields/fields.ts';
 import { is } from '../../../../common/fields/is.ts';
 import { humanId } from '../../../../common/ids.ts';
@@ -105,6 +105,7 @@ export const createAgentTool = defineTool({
       return 'Give either one hire in the top-level fields or a team in "agents", not both.';
     for (const hire of agents ?? [single]) {
       if (hire.managerId && !canHaveReports(context.services, hire.managerId)) throwNotFound('Manager');
+      if (hire.mode !== undefined) context.services.modes.require(hire.mode);
       hireSpace(context, hire);
     }
     return undefined;
@@ -240,6 +241,8 @@ function hireSpace({ services, agent }: ToolContext, hire: Hire): { id?: string;
   const managers = activeSpace(services, agents.get(hire.managerId || agent.id)?.spaceId);
   const inherited = !kind || managers?.kind === kind ? managers : undefined;
   const space = hire.spaceId ? requireActiveSpace(services, hire.spaceId) : inherited;
+  if (space?.kind === 'private' && kind !== 'private' && agents.get(agent.id)?.spaceId !== space.id)
+    throwBadRequest(`Only an agent in the private space "${space.name}" hires into it; spaceId names another one.`);
   if (space || !kind) return { id: space?.id, label: space?.name };
   const ofKind = agents.spaces.list().find((other) => other.kind === kind);
   return { label: ofKind?.name ?? (kind === 'custom' ? undefined : `a new ${kind} space`) };

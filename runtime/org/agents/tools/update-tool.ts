@@ -121,13 +121,14 @@ export const updateAgentTool = defineTool({
   does: 'changes',
   shows: 'theirs',
   ownersAlone: true,
-  refusedNow(context, { agentId, managerId, spaceId }) {
+  refusedNow(context, { agentId, managerId, spaceId, mode }) {
     const refused = refusedToColleagues(context);
     if (refused) return refused;
     const { agents } = context.services;
     if (agentId && !agents.get(agentId)) throwNotFound('Agent');
     if (managerId) checkManager(context.services, agentId || context.agent.id, managerId);
     if (spaceId !== undefined) requireActiveSpace(context.services, spaceId);
+    if (mode !== undefined) context.services.modes.require(mode);
     return undefined;
   },
   needs: {
@@ -176,6 +177,8 @@ export const updateAgentTool = defineTool({
     if (args.avatar?.fileId) announcePortrait(context, agent);
     const homeState = home === undefined ? undefined : services.agentCore.setHome(agent.id, home);
     const pc = agentPcName(services, agent.deviceId);
+    const installed = services.skills.visible(agent.id);
+    const unknownSkills = args.skills?.filter((name) => !installed.has(name)) ?? [];
     return dropUndefined({
       ok: true,
       agentId: agent.id,
@@ -184,6 +187,7 @@ export const updateAgentTool = defineTool({
       homes: args.homes && (agent.homes ?? []).map((id) => agentPcName(services, id)),
       model: pin?.id,
       note: pin?.note,
+      unknownSkills: unknownSkills.length > 0 ? unknownSkills : undefined,
       instructions: notTheirs ? `Left as it is. ${notTheirs}` : undefined,
       home: home === undefined ? undefined : (homeState?.path ?? ''),
       homeNote: homeState?.text,

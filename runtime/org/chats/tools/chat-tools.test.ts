@@ -24,6 +24,7 @@ test('a line is held where the person wrote meanwhile, and still reaches its oth
     ok: false,
     heldIn: [{ chatId, newLines: 'Dana at 10:00 (#1): "Wait!"' }],
     sent: [{ task: task.id }],
+    quiet: expect.stringContaining('wakes only whom it names'),
     failed: [{ to: 'nowhere' }],
   });
   expect(services.chats.messages(chatId)).toHaveLength(1);
