@@ -51,6 +51,7 @@ test('a note is written, replaced by its title or its path, pinned, read and for
 test.each([
   [{ folder: '/memory/company/websites/https://www.Shop.example/cart' }, 'company/websites/shop.example/tone.md'],
   [{ folder: 'company/apps/Excel.exe/' }, 'company/apps/excel/tone.md'],
+  [{ folder: 'agents/ben/plans' }, 'agents/1.1.2/plans/tone.md'],
   [{ folder: 'references' }, 'references/human/example-tone.md'],
   // The companion's own file is hidden from all tools.
   [{ title: 'Thoughts' }, 'agents/1.1.1/thoughts-2.md'],
@@ -79,6 +80,8 @@ test('a refused write leaves nothing, and a note ends at its time', async () => 
     [{ folder: 'references', kind: 'fact' }, 'In references/ the kind is one of'],
     [{ folder: 'references/Nobody' }, 'No colleague called "Nobody".'],
     [{ folder: '../secrets' }, 'Not a place in the memory folder'],
+    [{ folder: 'agents/Nobody' }, 'I know none for "Nobody"'],
+    [{ folder: 'chats/Launch' }, 'I know none for "Launch"'],
   ] as const) {
     expect(await write(args)).toContain(refusal);
   }
