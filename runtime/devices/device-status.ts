@@ -54,7 +54,7 @@ export function syncStatusLine(services: Pick<Services, 'db' | 'numbers'>): Stat
 }
 
 export function deviceFacts(services: StatusServices): DeviceFact[] {
-  const listed = services.pcs.store.list({ includeRevoked: true, kinds: ['pc', 'phone'] });
+  const listed = services.pcs.store.list({ includeRevoked: true, kinds: ['pc', 'phone'], whose: 'everybody' });
   const phones = new Map(withTheirPcs(services, listed.filter(isLinkablePhone)).map((phone) => [phone.id, phone]));
   const views = new Map(services.devices.list().map((view) => [view.id, view]));
   return listed

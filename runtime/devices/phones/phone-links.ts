@@ -1,5 +1,5 @@
 import { errorText } from '../../../common/errors.ts';
-import { asText, isPlainObject, type JsonObject } from '../../../common/json.ts';
+import { isPlainObject, type JsonObject } from '../../../common/json.ts';
 import type { Device } from '../../../common/records/device.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import { secondMs } from '../../../common/time/durations.ts';
@@ -138,7 +138,7 @@ export class PhoneLinks implements PhoneDoor {
   #signer(): LinkSigner {
     const { identity, pcs } = this.parts.services;
     const { deviceId, publicKey } = identity;
-    const app = asText(pcs.self()?.caps.version) || undefined;
+    const app = pcs.self()?.caps.version;
     return { deviceId, publicKey, sign: (data) => identity.sign(data), app };
   }
 

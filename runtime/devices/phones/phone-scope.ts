@@ -10,11 +10,7 @@ type Needs = Pick<Services, 'db' | 'pcs' | 'numbers' | 'people' | 'devices'>;
 
 /** The phones with the app that agents here may use, linked now or not: those of the person who is "human" on this PC. */
 export function phonesForAgents(services: Needs): Device[] {
-  const { pcs, numbers } = services;
-  // Each tool for phones asks in every turn, and most phones of a large company are others'.
-  const user = pcs.person() === humanId ? numbers.self()?.user : numbers.userOf(humanId)?.n;
-  const phones = pcs.store.list({ kinds: ['phone'] }).filter((phone) => phone.user === user);
-  return phones.filter(({ id }) => phoneScope(services, id)?.kind === 'device');
+  return services.pcs.phonesOf(humanId).filter(({ id }) => phoneScope(services, id)?.kind === 'device');
 }
 
 /** As whom a phone calls over its link. Nothing for one that may not link, or not any more. */

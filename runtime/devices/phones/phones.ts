@@ -35,7 +35,7 @@ export class Phones {
   }
 
   known(): Device[] {
-    return this.services.pcs.store.list({ kinds: ['phone'] }).filter(isLinkablePhone);
+    return this.services.pcs.store.list({ kinds: ['phone'], whose: 'everybody' }).filter(isLinkablePhone);
   }
 
   start(): void {
