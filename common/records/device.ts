@@ -153,6 +153,14 @@ export function isOtherPc(device: Pick<Device, 'kind' | 'self'>): boolean {
   return device.kind === 'pc' && !device.self;
 }
 
+export type LinkablePhone = Device & { publicKey: string };
+
+/** A phone whose app links with this PC by a key of its own, as against one that only opens the web app. */
+export function isLinkablePhone(device: Device | undefined): device is LinkablePhone {
+  if (!device?.publicKey || device.kind !== 'phone' || device.self) return false;
+  return device.revokedAt === undefined && device.status !== 'revoked';
+}
+
 /** Whether it belongs to the person at `self`. Of phones and browsers, nothing else tells. */
 export function isOwnDevice(device: Pick<Device, 'user'> | undefined, self: Pick<Device, 'user'> | undefined): boolean {
   return device?.user !== undefined && device.user === self?.user;

@@ -1,11 +1,16 @@
 import { isPaired } from '../../common/devices/device-status.ts';
 import { type LinkRole, linkRole } from '../../common/devices/link-role.ts';
-import { type Device, isOwnDevice, withoutPublicKey } from '../../common/records/device.ts';
+import {
+  type Device,
+  isLinkablePhone,
+  isOwnDevice,
+  type LinkablePhone,
+  withoutPublicKey,
+} from '../../common/records/device.ts';
 import type { Services } from '../services.ts';
 import { DeviceStore } from '../storage/devices/device-store.ts';
 import { ReadOnce } from '../storage/read-once.ts';
 import { personHere, seatOf } from '../sync/members/seat.ts';
-import { isLinkablePhone, type LinkablePhone } from './phones/linkable-phone.ts';
 
 /** Which PC this is, how the company's other PCs stand to it, and what runs on which of them. */
 export class CompanyPcs {

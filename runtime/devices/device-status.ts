@@ -2,14 +2,13 @@
 import { attempt } from '../../common/attempt.ts';
 import { dropUndefined } from '../../common/columns.ts';
 import { asText } from '../../common/json.ts';
-import type { Device, DeviceView } from '../../common/records/device.ts';
+import { type Device, type DeviceView, isLinkablePhone } from '../../common/records/device.ts';
 import { cleanName } from '../../common/text/clean-name.ts';
 import { oneLine } from '../../common/text/cut-text.ts';
 import { weekMs } from '../../common/time/durations.ts';
 import type { Services } from '../services.ts';
 import type { Finding, StatusEntry } from '../storage/status-entry.ts';
 import { syncLag } from '../sync/records/sync-lag.ts';
-import { isLinkablePhone } from './phones/linkable-phone.ts';
 import { type ReachablePhone, withTheirPcs } from './phones/list-phones.ts';
 
 interface DeviceFact {

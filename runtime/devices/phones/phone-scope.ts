@@ -1,10 +1,9 @@
 import { humanId } from '../../../common/ids.ts';
-import type { Device } from '../../../common/records/device.ts';
+import { type Device, isLinkablePhone } from '../../../common/records/device.ts';
 import type { ColleagueScope, DeviceScope } from '../../../common/rpc.ts';
 import type { Services } from '../../services.ts';
 import { seatOf } from '../../sync/members/seat.ts';
 import { relationTo } from '../company/relations.ts';
-import { isLinkablePhone } from './linkable-phone.ts';
 
 type Needs = Pick<Services, 'db' | 'pcs' | 'numbers' | 'people' | 'devices'>;
 
