@@ -62,7 +62,7 @@ export const staysFreely: Way = { sent: 'nowhere' };
 
 /** So is this, and an agent that loosens the brake needs what holds for money or for words. */
 export function staysUnless(on: Brake['on'], loosens: Loosens): Way {
-  return { sent: 'nowhere', brake: { on, loosens } };
+  return { ...sharedUnless(on, loosens), sent: 'nowhere' };
 }
 
 /** The person's other PCs get it. */
@@ -78,7 +78,7 @@ export function sharedUnless(on: Brake['on'], loosens: Loosens): Way {
 export const togetherFreely: Way = { sent: 'with its section' };
 
 export function togetherUnless(on: Brake['on'], loosens: Loosens): Way {
-  return { sent: 'with its section', brake: { on, loosens } };
+  return { ...sharedUnless(on, loosens), sent: 'with its section' };
 }
 
 /** A check that stores the value as it is. */
