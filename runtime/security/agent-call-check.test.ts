@@ -97,4 +97,9 @@ test('an agent that lets out more money or words than the person has allowed ask
     ['files.writePath', write(JSON.stringify(off)), false],
     ['files.writePath', write('{}'), true],
   ]);
+  settings.update({ security: { mode: 'secure', setup: 'yes' } });
+  await decide([
+    ['settings.update', { preferences: { theme: 'dark' } }, false],
+    ['settings.update', { routing: { allowPaidFallback: true } }, true],
+  ]);
 });

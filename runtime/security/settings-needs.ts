@@ -11,7 +11,8 @@ import { settingsRegistry } from '../storage/settings/registry/registry.ts';
 import type { Need } from '../tools/tool-definition.ts';
 
 const brakeNeeds: Record<Brake['on'], Need> = {
-  money: { capability: 'money' },
+  // Nothing is paid yet, so the person may allow it in Secure mode, too.
+  money: { capability: 'money', unsure: true },
   // The person has closed a way out that "Publishing" may leave open.
   words: { capability: 'publish', eachTime: true },
 };
@@ -53,7 +54,7 @@ function loosening(now: unknown, next: unknown): Need[] {
     keys.flatMap((setting): Need[] => {
       const [here, value] = [now, next].map((all) => asObject(asObject(all)[section])[setting.key]);
       const brake = loosenedBrake(setting, value, here);
-      return brake ? [{ ...brakeNeeds[brake.on], about: `${section}.${setting.key}: ${setting.about}` }] : [];
+      return brake ? [{ ...brakeNeeds[brake.on], about: setting.about }] : [];
     }),
   );
 }
