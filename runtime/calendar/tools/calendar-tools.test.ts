@@ -368,9 +368,9 @@ test('a calendar and its guests get no word that the question about it has not s
       JSON.stringify({ response: args.action === 'answer' ? 'invited' : 'organizer' }),
     ]);
     const written = call('calendar.meeting', args);
-    const [request] = await vi.waitUntil(() => services.security.requests().length > 0 && services.security.requests());
-    const shown = requestText(services.tasks.todos()[0]!);
-    services.security.answer(request!.id, 'once');
+    const [todo] = await vi.waitUntil(() => services.tasks.todos().length > 0 && services.tasks.todos());
+    const shown = requestText(todo!);
+    services.tasks.answer({ taskId: todo!.id, answer: { choice: 'once' }, by: 'human' });
     expect((await written).isError).toBe(false);
     const [name, ...told] = given.mock.lastCall!;
     const texts = textsIn(told.at(name === 'put' ? 1 : -1));

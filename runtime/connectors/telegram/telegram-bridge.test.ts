@@ -341,8 +341,9 @@ test('Telegram gets the words of a line that the person was asked about, behind 
   const call = toolsOf(services, mara, { conversationId: chatId });
   const sent = call('chat.send', { to: groupChat, text: 'At ten', force: true });
   await expect.poll(() => services.tasks.todos()).toHaveLength(1);
-  const asked = /^text: (.*)$/m.exec(requestText(services.tasks.todos()[0]!))?.[1];
-  services.security.answer(services.security.requests()[0]!.id, 'once');
+  const [todo] = services.tasks.todos();
+  const asked = /^text: (.*)$/m.exec(requestText(todo!))?.[1];
+  services.tasks.answer({ taskId: todo!.id, answer: { choice: 'once' }, by: 'human' });
   await sent;
   await expect.poll(() => telegram.textsTo(group.id)).toEqual([`Mara: ${asked}`]);
 });
