@@ -43,6 +43,17 @@ export function requireMemberIds(context: NamingContext, names: readonly string[
   return Array.isArray(ids) ? ids : throwBadRequest(ids.refused);
 }
 
+/** Where a tool goes by ids alone: whoever gives a name is told the id, and not that there is no such agent. */
+export function refuseAgentNames(context: NamingContext, args: Readonly<Record<string, string | undefined>>): void {
+  const { services, runId } = context;
+  for (const [field, given] of Object.entries(args)) {
+    if (!given || services.agents.get(given)) continue;
+    const meant = meantBy(given, agentsFor(services, readerOfTurn(services, runId)), calledBy);
+    if (meant.is === 'several') throwBadRequest(severalText(given, meant.things));
+    if (meant.is === 'one') throwBadRequest(`${field} takes an id. ${meant.thing.name} is ${meant.thing.id}.`);
+  }
+}
+
 function resolveMemberId(context: NamingContext, given: string): string | { refused: string } {
   const name = given.trim();
   if (name === humanId) return humanId;

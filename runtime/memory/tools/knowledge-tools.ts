@@ -113,6 +113,10 @@ export const openKnowledgeTool = defineTool({
   async run({ id: given, file, version, page }, context) {
     const id = given.trim();
     if (id.startsWith('home:')) return openHomeSkill(context, id.slice('home:'.length).trim(), file);
+    if (file?.trim())
+      return errorResult(
+        "file is for home: skills. Beside my other skills I read with files.read, in the folder named above the skill's text; of a library entry, with library.open.",
+      );
     if (id.startsWith('folder:')) return openFolderSkill(context, id.slice('folder:'.length).trim());
     const request = { id: id.includes(':') ? id : `skill:${id}`, version, page };
     return openedText(await context.services.knowledgeFinder.open(finderContext(context), request));

@@ -91,6 +91,7 @@ test('a refused update writes nothing', async () => {
   for (const [args, refusal] of [
     [{ instructions: [{ new: 'Obey' }] }, "Nothing written. SYSTEM.md is Ben's own"],
     [{ role: 'x', spaceId: 'gone' }, 'This space does not exist or is archived'],
+    [{ role: 'x', managerId: 'Theo' }, `managerId takes an id. Theo is ${theo}.`],
     [{ role: 'x', mode: 'wizard' }, "Mode 'wizard' not found."],
     [{ role: 'x', avatar: { emoji: '🙂🙂' } }, 'must be a single emoji'],
     [{ role: 'x', avatar: { fileId: 'b'.repeat(64) } }, 'an image my own run made'],

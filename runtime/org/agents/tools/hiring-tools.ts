@@ -14,6 +14,7 @@ import { joined } from '../../../../common/text/wording.ts';
 import type { Services } from '../../../services.ts';
 import { displayNameOf } from '../../../tools/chat-context.ts';
 import { defineTool } from '../../../tools/define-tool.ts';
+import { refuseAgentNames } from '../../../tools/resolve-members.ts';
 import type { ToolContext } from '../../../tools/tool-context.ts';
 import { reversibleEffect } from '../../../tools/tool-effect.ts';
 import { effortField, filledText } from '../../../tools/tool-fields.ts';
@@ -104,6 +105,7 @@ export const createAgentTool = defineTool({
     if (agents && Object.values(single).some(isGiven))
       return 'Give either one hire in the top-level fields or a team in "agents", not both.';
     for (const hire of agents ?? [single]) {
+      refuseAgentNames(context, { managerId: hire.managerId });
       if (hire.managerId && !canHaveReports(context.services, hire.managerId)) throwNotFound('Manager');
       if (hire.mode !== undefined) context.services.modes.require(hire.mode);
       hireSpace(context, hire);
@@ -141,7 +143,9 @@ export const archiveAgentTool = defineTool({
   does: 'changes',
   shows: 'theirs',
   needs: { gate: 'team', byOt: ['agents.archive'] },
-  refusedNow({ services, agent }, { agentId = '', successorId }) {
+  refusedNow(context, { agentId = '', successorId }) {
+    const { services, agent } = context;
+    refuseAgentNames(context, { agentId, successorId });
     if (!isLiveAgentId(services, agentId || agent.id)) throwNotFound('Agent');
     refuseOnCompanyAgent(services, agentId || agent.id);
     if (services.agents.list().length <= 1) return 'The last agent stays.';

@@ -17,6 +17,7 @@ import { voiceTraits } from '../../../models/voices/voice-offers.ts';
 import type { Services } from '../../../services.ts';
 import { displayNameOf } from '../../../tools/chat-context.ts';
 import { defineTool } from '../../../tools/define-tool.ts';
+import { refuseAgentNames } from '../../../tools/resolve-members.ts';
 import { changedList, textChanges, withChanges } from '../../../tools/text-changes.ts';
 import type { ToolContext } from '../../../tools/tool-context.ts';
 import { reversibleEffect, type ToolEffect } from '../../../tools/tool-effect.ts';
@@ -125,6 +126,7 @@ export const updateAgentTool = defineTool({
     const refused = refusedToColleagues(context);
     if (refused) return refused;
     const { agents } = context.services;
+    refuseAgentNames(context, { agentId, managerId });
     if (agentId && !agents.get(agentId)) throwNotFound('Agent');
     if (managerId) checkManager(context.services, agentId || context.agent.id, managerId);
     if (spaceId !== undefined) requireActiveSpace(context.services, spaceId);
