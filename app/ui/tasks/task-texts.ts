@@ -1,5 +1,5 @@
 import { humanId } from '../../../common/ids.ts';
-import type { PlainField, Wording } from '../../../common/methods/task-fields.ts';
+import type { Wording } from '../../../common/methods/task-fields.ts';
 import type { Schedule } from '../../../common/records/schedule.ts';
 import type { Task, WaitingOn } from '../../../common/records/task.ts';
 import { checklistOf } from '../../../common/tasks/steps.ts';
@@ -18,22 +18,6 @@ import { authorName } from '../data/organisation.ts';
 
 export const needsYouText = 'Waits for your answer';
 export const onlyMeTip = 'You do this one; the AI keeps it in view';
-
-interface TaskMark {
-  /** One sign, which stands before the title in the task's row, in the colour of a warning. Without one the row shows the text. */
-  sign?: string;
-  /** What it means: in the details, and as the sign's tooltip. */
-  text: string;
-}
-
-/** What a task's row and its details show of what people may change, besides its texts and its time. */
-const taskMarks: Record<PlainField, (task: Task) => TaskMark | undefined> = {
-  priority: ({ priority }) => (priority > 0 ? { sign: '!', text: 'Important' } : undefined),
-};
-
-export function marksOfTask(task: Task): TaskMark[] {
-  return Object.values(taskMarks).flatMap((markOf) => markOf(task) ?? []);
-}
 
 /** All that somebody reads before they give it on. */
 export function wordsOfTask({ title, notes, doneWhen, ledger }: Task): string {
