@@ -32,10 +32,10 @@ export function attentionOf(task: Task, moment: Moment, person = humanId): Atten
 }
 
 /** When one of these to-dos may need the person more than now. */
-export function nextAttentionAt(todos: readonly Task[], moment: Moment): number | undefined {
+export function nextAttentionAt(todos: readonly Task[], moment: Moment, person = humanId): number | undefined {
   const changes = todos
-    .filter(isHumanTodo)
-    .flatMap((todo) => stagesOf(todo, moment, humanId).map(({ from }) => from))
+    .filter((todo) => isTodoOf(todo, person))
+    .flatMap((todo) => stagesOf(todo, moment, person).map(({ from }) => from))
     .filter((from) => from > moment.now);
   return changes.length > 0 ? Math.min(...changes) : undefined;
 }
