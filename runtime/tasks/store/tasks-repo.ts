@@ -142,9 +142,7 @@ export class TasksRepo {
   }
 
   openFor(agentId: string): Task[] {
-    return this.#tasks(`${ownedByAgent} AND ${isOpen} ORDER BY ${inOrder(workOrder)}`, {
-      agentId,
-    });
+    return this.#tasks(`${ownedByAgent} AND ${isOpen} ORDER BY ${inOrder(workOrder)}`, { agentId });
   }
 
   /** The ids of the waiting tasks that depend on the given task. */
