@@ -3,7 +3,7 @@ import { Button } from '../../controls/button.tsx';
 import { today } from '../../data/page-clock.ts';
 import type { Scope } from './date-state.ts';
 import { jumpToDate } from './date-state.ts';
-import { dayAndMonth, longDate, weekStart } from './dates.ts';
+import { calendarHead, weekStart } from './dates.ts';
 import { DayGrid } from './day-grid.tsx';
 import { unreadDaysNote } from './shown-appointments.ts';
 import { WeekView } from './week-view.tsx';
@@ -23,7 +23,7 @@ export function CalendarSection({ scope, date, span, todayButton }: CalendarProp
   return (
     <section class="calendar" aria-label="Calendar">
       <header class="line">
-        <h3 class="grow">{week ? `Week of ${dayAndMonth(first)}` : longDate(date)}</h3>
+        <h3 class="grow">{calendarHead(first, span)}</h3>
         <small>{week ? '✓ = done' : 'Before now: what was done'}</small>
         {todayButton && date !== today.value && <Button onClick={() => jumpToDate(scope)}>Today</Button>}
       </header>
