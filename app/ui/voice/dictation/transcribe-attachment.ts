@@ -7,7 +7,7 @@ import { speechInto } from '../voice-state.ts';
 import { notePending } from './dictation.ts';
 import { selectionOf } from './dictation-button.tsx';
 import { hearAgain } from './hear-again.ts';
-import { insertWords } from './land-in-draft.ts';
+import { insertWords } from './land.ts';
 import { flushHeldRecordings } from './send-held-recordings.ts';
 import { transcribing } from './transcriptions.ts';
 

@@ -3,25 +3,35 @@ import { joinDictation } from '../../data/dictation/insert-dictation.ts';
 import { mapSelection } from '../../data/dictation/map-selection.ts';
 import { typeText } from '../../data/dictation/type-text.ts';
 import { draftOf, flushDraft, updateDraft } from '../../data/drafts/drafts.ts';
-import { isStored } from '../../data/files/held-recording.ts';
 import { heldRecordings } from '../takes/page-takes.ts';
 import type { WordsPlace } from '../takes/take-journal.ts';
 import type { Transcript } from '../takes/transcript.ts';
+import { dictationFailedNotice, type WordsWanted } from './failed-dictation.ts';
 import { flushHeldRecordings } from './send-held-recordings.ts';
 import type { DictationResult } from './words-of-take.ts';
 
-/** True when words came, or silence, and nothing is left for the person to see to. */
-export async function landInDraft(place: WordsPlace, result: DictationResult): Promise<boolean> {
-  const { text, kept, failed, landed } = result;
-  if (text) insertWords(place, result);
-  const recordings = kept.map(({ attachment }) => attachment);
-  if (kept.length > 0) addAttachments(place.draft, recordings);
-  // From here on the draft outlives the page, whether or not the runtime has it.
-  void flushDraft(place.draft);
+/**
+ * Puts what came of a dictation into the composer or the field that it was for. True when words came, or silence, and nothing is
+ * left for the person to see to.
+ */
+export async function land(place: WordsPlace | WordsWanted, result: DictationResult): Promise<boolean> {
+  const { text, kept, failed, error, landed } = result;
+  if ('onWords' in place) {
+    if (text) place.onWords(text);
+    for (const { attachment, error: why = error ?? '' } of kept) dictationFailedNotice(attachment, place, why);
+  } else {
+    if (text) insertWords(place, result);
+    const recordings = kept.map(({ attachment }) => attachment);
+    if (recordings.length > 0) addAttachments(place.draft, recordings);
+    // From here on the draft outlives the page, whether or not the runtime has it.
+    void flushDraft(place.draft);
+  }
   await landed();
-  // On a full disk, only now there is room for the recording beside what the take has stored.
-  if (kept.length > 0) await heldRecordings.writeAgain();
-  if (!recordings.every(isStored)) void flushHeldRecordings();
+  if (kept.length > 0) {
+    // On a full disk, only now there is room for the recording beside what the take has stored.
+    await heldRecordings.writeAgain();
+    void flushHeldRecordings();
+  }
   return kept.length === 0 && !failed;
 }
 
