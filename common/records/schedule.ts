@@ -96,6 +96,11 @@ export interface ShownSchedule extends Schedule {
   nextRuns?: number[];
 }
 
+/** What it says when it comes. */
+export function scheduleText({ kind, payload, title }: Pick<Schedule, 'kind' | 'payload' | 'title'>): string {
+  return (kind === 'reminder' ? payload.note : payload.body) || title;
+}
+
 export function scheduleFromRow(row: Row): Schedule {
   const { pausedBy, ...payload } = jsonObject<SchedulePayload & { pausedBy?: unknown }>(row.payload) ?? {};
   const createdAt = Number(row.created_at);

@@ -1,6 +1,6 @@
 import { humanId } from '../../../common/ids.ts';
 import type { Wording } from '../../../common/methods/task-fields.ts';
-import type { Schedule } from '../../../common/records/schedule.ts';
+import { type Schedule, scheduleText } from '../../../common/records/schedule.ts';
 import type { Task, WaitingOn } from '../../../common/records/task.ts';
 import { checklistOf } from '../../../common/tasks/steps.ts';
 import { isOpenTask, isPaused, standsStillSince, stuckAfterMs, teamWord } from '../../../common/tasks/task-state.ts';
@@ -97,9 +97,10 @@ const waits: Record<WaitingOn['on'], (wait: WaitingOn) => string> = {
   outside: ({ why }) => `Waiting: ${cutText(why, 80)}`,
 };
 
-export function reminderText({ ownerId, nextAt, payload, title }: Schedule, now: number, zone: string): string {
+export function reminderText(reminder: Schedule, now: number, zone: string): string {
+  const { ownerId, nextAt } = reminder;
   const time = nextAt === undefined ? '' : ` ${timePhrase(nextAt, now, zone)}`;
-  return `${authorName(ownerId)} · next note${time}: ${payload.note || title}`;
+  return `${authorName(ownerId)} · next note${time}: ${scheduleText(reminder)}`;
 }
 
 function weekdayName(at: number, zone: string): string {

@@ -2,7 +2,7 @@ import { dropUndefined } from '../../../common/columns.ts';
 import { humanId, isHumanId } from '../../../common/ids.ts';
 import type { NothingElse } from '../../../common/nothing-else.ts';
 import { scheduleSource } from '../../../common/origin.ts';
-import type { MessagePayload, Schedule } from '../../../common/records/schedule.ts';
+import { type MessagePayload, type Schedule, scheduleText } from '../../../common/records/schedule.ts';
 import { describeSchedule } from '../../../common/schedules/schedule-for-agents.ts';
 import { isOnceSpec } from '../../../common/schedules/schedule-spec.ts';
 import { dayAndTime } from '../../../common/time/format-time.ts';
@@ -93,9 +93,9 @@ function reminderNote({ agents }: Services, { payload, title, spec, createdAt }:
 
 /** For a line that was to be said once and was not. Its author decides whether it still is. */
 export function tellUnsaid(services: Services, schedule: Schedule, plannedAt: number, reason: string): void {
-  const { id, ownerId, conversationId, taskId, payload, title, spec } = schedule;
+  const { id, ownerId, conversationId, taskId, payload, spec } = schedule;
   const when = dayAndTime(plannedAt, resolveZone(spec.tz), plannedAt);
-  const body = payload.body ?? title;
+  const body = scheduleText(schedule);
   if (isHumanId(ownerId)) {
     const notice = { kind: 'todo', title: `Not sent: your message for ${when}`, conversationId } as const;
     wakeOrNotify(services, ownerId, { ...notice, body: `${reason}. ${body}` });

@@ -2,7 +2,7 @@ import { lineLevels, type MessageLevel, messageLevel } from '../../../../common/
 import { dropUndefined } from '../../../../common/columns.ts';
 import type { Sent } from '../../../../common/methods/methods.ts';
 import type { NothingElse } from '../../../../common/nothing-else.ts';
-import type { ChosenForMessage, Schedule } from '../../../../common/records/schedule.ts';
+import { type ChosenForMessage, type Schedule, scheduleText } from '../../../../common/records/schedule.ts';
 import type { ScheduleSpec } from '../../../../common/schedules/schedule-spec.ts';
 
 interface ScheduleEdit {
@@ -10,10 +10,6 @@ interface ScheduleEdit {
   level: MessageLevel;
   conversationId?: string;
   spec?: ScheduleSpec;
-}
-
-export function scheduleText({ kind, payload, title }: Schedule): string {
-  return (kind === 'reminder' ? payload.note : payload.body) ?? title;
 }
 
 /** What its writer has chosen, which the page shows, changes and copies. Whom it names is read from its text. */

@@ -2,7 +2,7 @@ import { chatGroup } from '../../../../../common/chats/chat-list-rules.ts';
 import type { MessageLevel } from '../../../../../common/chats/line-levels.ts';
 import { hasMember } from '../../../../../common/chats/members.ts';
 import { humanId } from '../../../../../common/ids.ts';
-import type { Schedule } from '../../../../../common/records/schedule.ts';
+import { type Schedule, scheduleText } from '../../../../../common/records/schedule.ts';
 import type { ScheduleSpec } from '../../../../../common/schedules/schedule-spec.ts';
 import { resolveZone } from '../../../../../common/time/zone.ts';
 import { showToast } from '../../../controls/notices/toasts.ts';
@@ -10,7 +10,7 @@ import { activeMembers } from '../../../data/chats/chat-members.ts';
 import { chatList, chatsById } from '../../../data/chats/chat-store.ts';
 import { chatNames } from '../../../data/namesakes.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
-import { chosenFor, scheduleEditParams, scheduleText } from '../schedule-edit-params.ts';
+import { chosenFor, scheduleEditParams } from '../schedule-edit-params.ts';
 import type { ScheduleForm } from '../schedule-form.ts';
 import { formFromSchedule, nowScheduleForm } from '../schedule-form.ts';
 

@@ -1,8 +1,8 @@
-import type { Schedule } from '../../../../../../common/records/schedule.ts';
+import { type Schedule, scheduleText } from '../../../../../../common/records/schedule.ts';
 import { resolveZone } from '../../../../../../common/time/zone.ts';
 import { lendDraft } from '../../../../data/drafts/drafts.ts';
 import { holdOpen } from '../../../schedules/hold-open.ts';
-import { chosenFor, scheduleText } from '../../../schedules/schedule-edit-params.ts';
+import { chosenFor } from '../../../schedules/schedule-edit-params.ts';
 import { formFromSchedule, nowScheduleForm, scheduleFormKey } from '../../../schedules/schedule-form.ts';
 import { scheduleModes } from './schedule-mode.ts';
 
