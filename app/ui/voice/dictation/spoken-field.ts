@@ -15,6 +15,7 @@ let starting: Promise<void> | undefined;
 const load = async () => ({
   ...(await import('./dictation.ts')),
   ...(await import('./failed-dictation.ts')),
+  ...(await import('./enter-words.ts')),
 });
 /** There once somebody speaks, so that a dictation which is to end does so at once. */
 let code: Awaited<ReturnType<typeof load>> | undefined;
@@ -33,13 +34,13 @@ export async function speakIntoField(field: SpokenField): Promise<void> {
 
 /** Resolves when all that was said is in the field. False when the person has to look first. */
 export async function finishInField(field: SpokenField): Promise<boolean> {
-  const { key, onWords } = field;
+  const { key } = field;
   if (!speechInto(key)) return true;
   if (startingDictation.peek() === key) await starting;
-  const { stopDictation, endingIn, takeWords } = (code ??= await load());
+  const { stopDictation, endingIn, takeWords, enterWords } = (code ??= await load());
   const isDone = await (dictatingChat.peek() === key ? stopDictation() : endingIn(key));
   const heardAgain = await takeWords(key);
-  if (heardAgain) onWords(heardAgain);
+  if (heardAgain) enterWords(field, { text: heardAgain });
   return isDone ?? true;
 }
 
