@@ -137,6 +137,10 @@ test('of several calls an agent means the one that it speaks in, or has to name 
   callIds.push(calls.start(other, seat('pc 2'), signal));
   expect(await use(ben, 'call.say', { text: 'Which?' })).toContain(`callId names one of ${callIds[1]} (chat ${own})`);
   await use(ben, 'call.say', { text: 'Here.' }, other);
+  expect(await use(ben, 'chat.call', { room: heard, with: ['Mara'] })).toMatchObject({
+    state: 'joined',
+    note: expect.stringContaining('call.invite brings others in'),
+  });
   expect(said()).toEqual([[], ['Done.'], ['Here.']]);
 });
 
