@@ -5,6 +5,7 @@ import { contextChatId } from '../../tools/chat-context.ts';
 import { defineTool } from '../../tools/define-tool.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { reversibleEffect } from '../../tools/tool-effect.ts';
+import { colleagueView } from '../../visibility/colleague-turn.ts';
 import { nobodysWords } from '../../visibility/whose-words.ts';
 import { type LiveCall, mainVoice } from '../hub/live-call.ts';
 import { whyNotInCall } from '../log/call-chat.ts';
@@ -70,9 +71,12 @@ function callMeant(context: ToolContext, callId: string | undefined): LiveCall |
   const { services, agent } = context;
   const { hub } = services.calls.live;
   if (callId) return hub.get(callId);
+  const view = colleagueView(services, context.runId);
   const heard = hub.ofAgent(agent.id);
-  const spokenIn = heard.filter((call) => call.agent(agent.id)?.role === 'in');
-  const [only, ...others] = spokenIn.length > 0 ? spokenIn : heard;
+  // A turn for a colleague learns of no call that is closed to them.
+  const open = view ? heard.filter(({ state }) => view.readsFrom(state.conversationId) !== undefined) : heard;
+  const spokenIn = open.filter((call) => call.agent(agent.id)?.role === 'in');
+  const [only = heard[0], ...others] = spokenIn.length > 0 ? spokenIn : open;
   if (!only || others.length === 0) return only;
   const calls = [only, ...others];
   const here = calls.find(({ state }) => state.conversationId === contextChatId(context));
