@@ -22,7 +22,7 @@ const offerKey = is.text(300).bounded().about('The key of an offer in the `found
 
 /** A pasted key often brings a line break with it. */
 const apiKey = is
-  .text(4096, { allowEmpty: true, multiline: true })
+  .lines(4096, { allowEmpty: true })
   .about('The key, or the handle secret://<id> of a stored one.')
   .maybe();
 
@@ -34,7 +34,7 @@ const baseUrl = is
   .maybe();
 
 const signInCode = is
-  .text(4096, { multiline: true })
+  .lines(4096)
   .map((code, key) => (/[\x00-\x1f\x7f]/.test(code) ? rejectParam(key, 'a code without control characters') : code));
 
 export const accountMethods = {

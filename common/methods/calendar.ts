@@ -69,7 +69,7 @@ export const calendarMethods = {
   'calendar.add': method<{ event: CalendarEntry; task?: Task }>().takesOnly(
     'Puts a to-do, or with kind "event" an appointment, into the calendar.',
     {
-      text: is.text(2000, { multiline: true }),
+      text: is.words(2000),
       startAt: time,
       endAt: time.maybe(),
       kind: is.oneOf(['auto', ...(Object.keys(entryKinds) as EntryKind[])]).maybe(),

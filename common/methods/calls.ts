@@ -183,7 +183,7 @@ export const callMethods = {
   'calls.stop': method<{ stopped: string[] }>().takes("Stops the work of a call's agents.", { callId: is.id }),
   'calls.resume': method<{ resumed: string[] }>().takes('Lets the stopped work go on.', {
     callId: is.id,
-    note: is.text(2000, { allowEmpty: true, multiline: true }).maybe(),
+    note: is.words(2000, { allowEmpty: true }).maybe(),
   }),
   'calls.share': method<{ device: string }>().takesOnly('Shares what this device shows, or stops.', {
     callId,
@@ -217,9 +217,7 @@ export const callMethods = {
   'calls.engines': method<CallVoices>().takesOnly('The voices that calls can have.', { conversationId: anyChat }),
   'calls.voiceOffer': method<{ sdp: string }>().takesOnly("Connects the device straight with the voice's provider.", {
     callId,
-    sdp: is
-      .text(20_000, { multiline: true })
-      .map((value, key) => (value.startsWith('v=0') ? value : rejectParam(key, 'an SDP offer'))),
+    sdp: is.lines(20_000).map((value, key) => (value.startsWith('v=0') ? value : rejectParam(key, 'an SDP offer'))),
     renew: is.boolean.maybe(),
     agentId: agentId.maybe().about("For this agent's own voice."),
   }),

@@ -53,7 +53,7 @@ export const feedbackMethods = {
   'feedback.status': method<FeedbackStatus>().takes('Whether feedback can be sent from here, and is received here.'),
   'feedback.context': method<ReportContext>().takesOnly(
     "A report's text without secrets, and the company's word. It stores and sends nothing.",
-    { text: is.text(reportLimits.textChars, { multiline: true }) },
+    { text: is.lines(reportLimits.textChars) },
   ),
   'feedback.inboxList': method<InboxReport[]>().takesOnly("The reports in the maker's inbox, newest received first."),
   'feedback.inboxFetch': method<InboxFetch>().takesOnly("Fetches new reports from the maker's mailbox."),

@@ -68,7 +68,7 @@ export const fileMethods = {
   ),
   'files.writePath': method<PathWritten>().takesOnly(
     'Writes a text file by its absolute path; with `base`, only while the file still has that stamp.',
-    { path, text: is.text(16 * mebibyte, { allowEmpty: true, multiline: true }), base: stamp, device },
+    { path, text: is.lines(16 * mebibyte, { allowEmpty: true }), base: stamp, device },
   ),
   'files.listPath': method<PathList>().takesOnly('Lists a folder by its absolute path.', { path, device }),
   'files.allowHost': method<{ host: string }>().takesOnly('Allows paths on another computer of the local network.', {

@@ -34,8 +34,7 @@ const kinds = is
 
 const noteIds = is.texts(5000, 1024);
 
-const remark = (maxLength: number, multiline = false) =>
-  is.text(maxLength, { multiline, allowEmpty: true }).bounded().maybe();
+const remark = (maxLength: number) => is.text(maxLength, { allowEmpty: true }).words().bounded().maybe();
 
 export const knowledgeMethods = {
   'knowledge.list': method<KnowledgePage>().takes('Pages through the memory notes, newest first.', {
@@ -72,7 +71,7 @@ export const knowledgeMethods = {
     "Keeps one of the person's own messages as an example of how they write, the reason behind it, or both.",
     {
       messageId: is.id,
-      why: remark(maxWritingReason, true),
+      why: is.words(maxWritingReason, { allowEmpty: true }).bounded().maybe(),
       whyKind: is.oneOf(reasonKinds).maybe(),
       keepExample: is.boolean.maybe(),
       situation: remark(300),

@@ -24,7 +24,7 @@ export const mediaMethods = {
   }),
   'media.describe': method<MediaEntry>().takes('Replaces the description or the tags of a file in the library.', {
     fileId,
-    description: is.text(mediaLimits.descriptionChars, { allowEmpty: true, multiline: true }).maybe(),
+    description: is.words(mediaLimits.descriptionChars, { allowEmpty: true }).maybe(),
     tags: is.texts(mediaLimits.tags, mediaLimits.tagChars).maybe(),
   }),
   'media.keep': method().takes('Keeps a stored file in the library until it is deleted there, whoever uses it.', {

@@ -65,7 +65,7 @@ export const modelMethods = {
     {
       agentId: is.id,
       conversationId: is.id.maybe(),
-      text: is.text(20_000, { multiline: true, allowEmpty: true }).maybe(),
+      text: is.lines(20_000, { allowEmpty: true }).maybe(),
       mode: is.text(80).maybe(),
       ignorePin: is.boolean.maybe(),
     },

@@ -21,8 +21,8 @@ import { tryParseUrl } from '../web-hosts.ts';
 import { maxSecretFieldName, maxSecretName, maxSecretPurpose } from '../written-limits.ts';
 import { method } from './method.ts';
 
-const value = is.text(maxSecretChars, { multiline: true });
-const description = is.text(maxSecretPurpose, { multiline: true, allowEmpty: true }).maybe();
+const value = is.lines(maxSecretChars);
+const description = is.lines(maxSecretPurpose, { allowEmpty: true }).maybe();
 const route = is.text(40, { allowEmpty: true }).maybe();
 const tags = is.texts(12, 120).maybe();
 
@@ -30,7 +30,7 @@ const groupField = {
   id: is.id.maybe(),
   field: is.text(maxSecretFieldName),
   kind: is.oneOf(fieldKinds),
-  value: is.text(maxFieldChars, { multiline: true, allowEmpty: true }).maybe(),
+  value: is.lines(maxFieldChars, { allowEmpty: true }).maybe(),
 };
 
 const groupFields = is.field<ReadOf<typeof groupField>[], readonly SentOf<typeof groupField>[]>(
@@ -70,7 +70,7 @@ export const secretMethods = {
       id: is.id.maybe(),
       label: is.text(maxSecretName),
       kind: is.oneOf(secretKinds),
-      value: is.text(maxSecretChars, { multiline: true, allowEmpty: true }).maybe(),
+      value: is.lines(maxSecretChars, { allowEmpty: true }).maybe(),
       hint: is.text(40, { allowEmpty: true }).maybe(),
       route,
       tags,
@@ -79,7 +79,7 @@ export const secretMethods = {
   ),
   'secrets.import': method<ImportSummary>().takesOnly(
     'Stores the entries of a password export, a .env file or a flat JSON file, given as its text.',
-    { text: is.text(maxImportChars, { multiline: true, allowEmpty: true }), fileName: is.text(260).maybe() },
+    { text: is.lines(maxImportChars, { allowEmpty: true }), fileName: is.text(260).maybe() },
   ),
   'secrets.export': method<ExportSummary>().takesOnly(
     'Writes the named entries, else all, with their values into a new CSV file in the Downloads folder.',

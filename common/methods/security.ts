@@ -31,7 +31,7 @@ export const securityMethods = {
   }),
   'security.saveTopic': method<SecurityTopicEntry>().takesOnly(
     "The person's own save of a security text; null brings the standard text back.",
-    { mode, topic: is.oneOf(securityTopics).unlisted('maybe'), text: textOrNull(true) },
+    { mode, topic: is.oneOf(securityTopics).unlisted('maybe'), text: textOrNull(true).words() },
   ),
   'security.saveTrustAgreement': method<SecurityTopicEntry>().takesOnly(
     'An agent changes a Trust AI agreement under its own name, in Trust AI mode; null brings the standard text back.',

@@ -6,12 +6,14 @@ import { method } from './method.ts';
 export const plainTextMax = 65_536;
 
 /** Null removes the copy, so that the text above it stands again. */
-const textOrNull = is.field<string | null>({ type: ['string', 'null'] }, (params, key) =>
-  params[key] === null ? null : readString(params, key, { max: plainTextMax, allowEmpty: true, multiline: true }),
-);
+const textOrNull = is
+  .field<string | null>({ type: ['string', 'null'] }, (params, key) =>
+    params[key] === null ? null : readString(params, key, { max: plainTextMax, allowEmpty: true, multiline: true }),
+  )
+  .words();
 
 /** The text as it was when the caller began to change it. What others wrote since stays, or the save is refused. */
-const over = is.text(plainTextMax, { multiline: true, allowEmpty: true }).maybe();
+const over = is.lines(plainTextMax, { allowEmpty: true }).maybe();
 
 export const textMethods = {
   'texts.feed': method<TextFeedState>().takesOnly('The state of the feed of standard texts.'),

@@ -155,7 +155,7 @@ export const registerMessagesRpc = registrar(messageMethods, {
   'messages.delete': { agent: 'open', colleague: 'member', run: deleteMessage },
   'messages.stop': { agent: 'open', colleague: 'member', run: stopMessages },
   'messages.retry': { agent: 'open', run: retryMessage },
-  'messages.schedule': { agent: 'open', script: true, words: ['body'], run: scheduleMessage },
+  'messages.schedule': { agent: 'open', script: true, run: scheduleMessage },
 });
 
 function readUpperBound(
