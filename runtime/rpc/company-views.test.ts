@@ -59,4 +59,10 @@ test('on a member’s PC, what is the company’s is never changed there alone, 
       }
     }
   expect([...changed]).toEqual([]);
+
+  // What an agent at work here has itself goes to the company with its end.
+  const its = services.tasks.create({ title: 'Test', createdBy: humanId, assigneeId: diarist }).id;
+  services.kv.set('sync.origin', `tasks/${its}`, home.id, company.clock.now());
+  await callMethod(services, 'tasks.finish', { id: its }, callers.agent(diarist));
+  expect(services.tasks.require(its).status).toBe('done');
 });
