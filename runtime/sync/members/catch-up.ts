@@ -115,7 +115,7 @@ export class CatchUp {
     const { pcs, agents, sync, clock } = this.services;
     const pc = pcs.store.get(pcs.agentElsewhere(agentId) ?? '');
     const unit = pc && linkRole(pc) === 'employee' ? sync.records.units.get('agents', agentId) : undefined;
-    const text = agents.instructions(agentId, 'others');
+    const text = agents.instructions(agentId).others;
     if (!unit || this.#instructions.get(agentId) === text) return;
     this.#instructions.set(agentId, text);
     sync.records.stamp({ ...unit, at: Math.max(clock.now(), unit.at + 1) });

@@ -1233,13 +1233,13 @@ test('an agent takes its instructions along to a member’s PC, and comes back h
   const shared = home.services.chats.create({ title: 'All', agentIds, people: [ann], createdBy: humanId }).id;
   home.services.agents.update(mara, { deviceId: anns.id });
   await company.meet();
-  expect(agentIds.map((id) => anns.services.agents.instructions(id, 'owner'))).toEqual([
+  expect(agentIds.map((id) => anns.services.agents.instructions(id).forOwnerAlone())).toEqual([
     expect.stringContaining('Be brief.'),
     '',
   ]);
   home.services.agents.update(mara, { instructions: 'Be kind.' });
   await company.settle();
-  expect(anns.services.agents.instructions(mara, 'owner')).toContain('Be kind.');
+  expect(anns.services.agents.instructions(mara).forOwnerAlone()).toContain('Be kind.');
 
   // The office hears of the answer before it has the line.
   home.cut(office);
