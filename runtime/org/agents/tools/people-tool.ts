@@ -1,6 +1,7 @@
 import { dropUndefined } from '../../../../common/columns.ts';
 import { humanId, ownerEntryId } from '../../../../common/ids.ts';
 import type { JsonObject } from '../../../../common/json.ts';
+import type { NothingElse } from '../../../../common/nothing-else.ts';
 import type { Person } from '../../../../common/records/person.ts';
 import { displayNameOf } from '../../../tools/chat-context.ts';
 import { defineTool } from '../../../tools/define-tool.ts';
@@ -39,8 +40,13 @@ export const listPeopleTool = defineTool({
   },
 });
 
-function listedPerson(context: ToolContext, reader: Reader, person: Person): JsonObject {
-  const { id, name, role, title, managerId, status } = person;
+/** What `people.list` tells no agent. */
+type Times = 'roleSince' | 'createdAt' | 'updatedAt' | 'joinedAt' | 'revokedAt';
+type Untold = Times | 'avatar' | 'owner' | 'fromEmployer' | 'scopes' | 'asMember' | 'devices';
+
+function listedPerson(context: ToolContext, reader: Reader, person: Omit<Person, Untold>): JsonObject {
+  const { id, name, role, title, managerId, status, ...rest } = person;
+  rest satisfies NothingElse;
   const manager = managerId && context.services.agents.get(managerId);
   const isManagerShown = managerId && (!manager || reader.seesAgent(manager));
   return dropUndefined({
