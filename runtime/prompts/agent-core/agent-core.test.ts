@@ -52,10 +52,9 @@ test('what an agent keeps from others leaves both of its texts whole, however lo
   const [said, secret] = ['I sell tours. '.repeat(4000), 'Dana owes Paul.'];
   agents.update(id, { instructions: said });
   agents.update(id, { instructions: said + secret }, 'agent');
-  expect([agents.instructions(id).forOwnerAlone(), agents.instructions(id).others]).toEqual([
-    said + secret,
-    said.trimEnd(),
-  ]);
+  const texts = agents.instructions(id);
+  expect([texts.forOwnerAlone(), texts.others]).toEqual([said + secret, said.trimEnd()]);
+  expect(JSON.stringify({ ...texts, texts })).not.toContain(secret);
 });
 
 test.each([
