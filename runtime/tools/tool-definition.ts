@@ -176,10 +176,16 @@ export interface ToolDefinition<Args = JsonObject> {
   remote?: boolean;
   requires?: 'device';
   worksWhen?: WorksWhen;
-  /** What it acts on. It gets the argument `waitFor`. */
-  waitsOn?: Surface | 'none';
+  /**
+   * It gets the argument `waitFor`, by which the same call waits for what follows: on the surface that it acts on, or with
+   * "no surface" for a reply, a file or a process.
+   */
+  waitFor?: Surface | 'no surface';
   watches?: SurfaceWatch;
-  /** It mostly waits, and is cut short when a live call has something new. */
+  /**
+   * It mostly waits, and is cut short when a live call has something new. What somebody writes meanwhile may be read only
+   * after it: a tool that can wait for minutes listens to `turns.nextWords`, as `shell.exec` does, and answers within `msToAnswer`.
+   */
   waits?: boolean;
   /** Arguments that keep stored values as they are, and that the journal hides. */
   vaultArgs?: readonly (keyof Args & string)[];

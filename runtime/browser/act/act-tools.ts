@@ -31,7 +31,7 @@ function whatTheyDo(steps: readonly Pick<ToolStep, 'action'>[], context: ToolCon
   return isQuiet && !mayTellPage(context) ? 'reads' : 'sends';
 }
 
-const acting = { category: 'device', ...ofBrowser, waitsOn: 'page' } as const;
+const acting = { category: 'device', ...ofBrowser, waitFor: 'page' } as const;
 
 export const actTool = defineTool({
   name: 'browser.act',

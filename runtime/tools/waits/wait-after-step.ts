@@ -40,7 +40,7 @@ export async function waitAfterStep(wait: WaitFor, tool: ToolDefinition, args: J
 
 async function prepare(
   { kind, value }: NonNullable<WaitFor['condition']>,
-  { waitsOn }: ToolDefinition,
+  { waitFor: actsOn }: ToolDefinition,
   args: JsonObject,
   before: ToolContext,
 ): Promise<MakeCondition> {
@@ -48,7 +48,7 @@ async function prepare(
     const condition = await { file: fileChange, process: processEnd, reply: replyIn }[kind](value, before);
     return () => condition;
   }
-  const surface = waitsOn === 'phone' || (waitsOn === 'page' && kind !== 'window') ? waitsOn : 'screen';
+  const surface = actsOn === 'phone' || (actsOn === 'page' && kind !== 'window') ? actsOn : 'screen';
   const watcher = before.services.tools.watcher(surface);
   if (!watcher) throw new OstrelError('unavailable', `Nothing ran. Nothing watches the ${surface} here.`);
   return (output, context) => watcher.probe({ kind, value }, { args, output }, context);

@@ -72,7 +72,7 @@ export const sendChatTool = defineTool({
   does: 'adds',
   shows: 'theirs',
   needs: {},
-  waitsOn: 'none',
+  waitFor: 'no surface',
   refusedToGuests: guestsStandApart,
   refusedNow(context, { to, text }) {
     if (!text.trim()) return 'Nothing to send: text is empty.';
