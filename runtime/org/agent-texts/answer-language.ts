@@ -3,7 +3,7 @@ import { languageName } from '../../../common/text/language-name.ts';
 import type { Services } from '../../services.ts';
 
 /**
- * In which language an agent answers, in the words of each text that says it. Prompts have it from `promptValues`, and voices from
+ * In which language an agent answers, in the words of each text that says it. `language.md` has it from `promptValues`, voices from
  * `voiceFacts`.
  */
 export function answerLanguage({ settings }: Pick<Services, 'settings'>) {
