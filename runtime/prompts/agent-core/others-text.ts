@@ -21,10 +21,12 @@ export class AgentTexts {
     this.#own = own;
   }
 
+  /** For the owner's pages, and for the agent itself while nobody else reads along. */
   forOwnerAlone(): string {
     return this.#own;
   }
 
+  /** For what nobody but this reader is shown. */
   readBy({ isOwner }: Pick<Reader, 'isOwner'>): string {
     return isOwner ? this.#own : this.others;
   }
