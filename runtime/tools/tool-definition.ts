@@ -178,9 +178,10 @@ export interface ToolDefinition<Args = JsonObject> {
   worksWhen?: WorksWhen;
   /**
    * It gets the argument `waitFor`, by which the same call waits for what follows: on the surface that it acts on, or with
-   * "no surface" for a reply, a file or a process.
+   * "no surface" for a reply, a file or a process. One that writes into chats gives their lines as `sent`, and `reply` is then
+   * an answer to these.
    */
-  waitFor?: Surface | 'no surface';
+  waitFor?: Surface | 'no surface' | 'chats';
   watches?: SurfaceWatch;
   /**
    * It mostly waits, and is cut short when a live call has something new. What somebody writes meanwhile may be read only
@@ -211,7 +212,10 @@ export interface ToolDefinition<Args = JsonObject> {
    */
   reaches?: 'nobody' | ((args: Args, context: ToolContext) => Reach);
   describe(args: Args, context: ToolContext): ToolEffect;
-  /** What the person who is asked first must read too, and only a look outside can tell. What it throws ends the call. */
+  /**
+   * What the person who is asked first must read too, and only a look outside can tell. What it throws ends the call.
+   * It runs before every call, also one that asks nobody. With `context.deviceId`, files and apps are on another PC.
+   */
   lookUp?(
     args: Args,
     context: ToolContext,

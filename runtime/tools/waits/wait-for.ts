@@ -10,7 +10,7 @@ const kinds = ['text', 'gone', 'window', 'url', 'file', 'process', 'reply'] as c
 const defaultMs = 15_000;
 
 export interface WaitFor {
-  /** Absent for a plain pause. The value of "reply" is a chat's id. */
+  /** Absent for a plain pause. The value of "reply" is a chat's id, or empty for the chats that the step writes to. */
   condition?: { kind: (typeof kinds)[number]; value: string };
   timeoutMs: number;
 }
@@ -48,13 +48,11 @@ export function readWaitFor(
   if (!value && given[kind] !== true) throwBadRequest(`waitFor.${kind} is empty.`);
   if (kind === 'file' && !isAbsolute(value)) throwBadRequest('waitFor.file needs a full path.');
   if (kind === 'url' && surface !== 'page') throwBadRequest('Nothing ran. waitFor.url works only on browser steps.');
-  if ((kind === 'text' || kind === 'gone') && surface === 'no surface') {
+  if ((kind === 'text' || kind === 'gone') && (surface === 'no surface' || surface === 'chats')) {
     throwBadRequest(`Nothing ran. waitFor.${kind} needs a screen or page.`);
   }
-  return {
-    condition: { kind, value: kind === 'reply' ? requireToolChat(context, value || trimmed(args.chatId)) : value },
-    timeoutMs,
-  };
+  const asksThere = kind === 'reply' && (value || surface !== 'chats');
+  return { condition: { kind, value: asksThere ? requireToolChat(context, value) : value }, timeoutMs };
 }
 
 /** Waiting for something is a way of looking at it. */

@@ -68,7 +68,7 @@ function accountOrderText(services: Services): string {
     const own = ordered.filter((account) => account.provider === provider);
     const entries = own.map((account, index) => {
       const moment = { now, zone, turns: running.get(account.id) ?? 0 };
-      const told = Object.values(facts).flatMap((fact) => fact(account, moment) || []);
+      const told = Object.values(facts).flatMap((fact) => (typeof fact === 'function' && fact(account, moment)) || []);
       return `${index + 1}. ${cleanName(account.label)} (${account.id}) – ${told.join(', ')}`;
     });
     return `${provider}: ${entries.join('; ')}`;
@@ -76,16 +76,19 @@ function accountOrderText(services: Services): string {
   return [...new Set(accounts.map(({ provider }) => provider))].map(lineOf).join('\n');
 }
 
-/** An account's name, or the text of its state, holds them. */
-type Worded = 'id' | 'provider' | 'label' | 'enabled' | 'hold' | 'coolingUntil' | 'checkMessage' | 'extraUsage';
-/** What agents are not told: how it is reached, whose it is and since when. */
-type Way = 'auth' | 'home' | 'baseUrl' | 'secretId' | 'envVar' | 'thisPcOnly' | 'ownServer' | 'planVoice' | 'deviceId';
-type Origin = 'plan' | 'email' | 'credits' | 'detected' | 'createdAt' | 'checkedAt';
 type Fact = (account: Account, moment: { now: number; zone: string; turns: number }) => string | false;
 
-/** How agents read what is kept of an account, in this order. */
-const facts: Record<Exclude<keyof Account, Worded | Way | Origin> | 'running', Fact> = {
+/** What agents read of each field of an account, in this order, behind its name. */
+const facts: Record<keyof Account | 'running', 'unsaid' | 'in its name' | 'in its state' | Fact> = {
+  id: 'in its name',
+  provider: 'in its name',
+  label: 'in its name',
   state: (account, { now, zone }) => (account.enabled ? stateText(account, now) : billingHoldText(account, now, zone)),
+  enabled: 'in its state',
+  hold: 'in its state',
+  coolingUntil: 'in its state',
+  checkMessage: 'in its state',
+  extraUsage: 'in its state',
   limits(account, { now }) {
     const left = quotaLeftPercent(account.limits, now);
     const reset = weeklyReset(account, now);
@@ -96,6 +99,21 @@ const facts: Record<Exclude<keyof Account, Worded | Way | Origin> | 'running', F
   },
   running: (_, { turns }) => turns > 0 && `running now · ${countOf(turns, 'turn', 'turns')}`,
   priority: ({ priority }) => `priority ${priority}`,
+  auth: 'unsaid',
+  home: 'unsaid',
+  baseUrl: 'unsaid',
+  secretId: 'unsaid',
+  envVar: 'unsaid',
+  plan: 'unsaid',
+  email: 'unsaid',
+  credits: 'unsaid',
+  detected: 'unsaid',
+  createdAt: 'unsaid',
+  thisPcOnly: 'unsaid',
+  ownServer: 'unsaid',
+  checkedAt: 'unsaid',
+  deviceId: 'unsaid',
+  planVoice: 'unsaid',
 };
 
 function stateText(account: Account, now: number): string {

@@ -1,7 +1,5 @@
-import { dropUndefined } from '../../../../common/columns.ts';
 import { humanId, ownerEntryId } from '../../../../common/ids.ts';
 import type { JsonObject } from '../../../../common/json.ts';
-import type { NothingElse } from '../../../../common/nothing-else.ts';
 import type { Person } from '../../../../common/records/person.ts';
 import { displayNameOf } from '../../../tools/chat-context.ts';
 import { defineTool } from '../../../tools/define-tool.ts';
@@ -40,27 +38,39 @@ export const listPeopleTool = defineTool({
   },
 });
 
-/** What `people.list` tells no agent. */
-type Times = 'roleSince' | 'createdAt' | 'updatedAt' | 'joinedAt' | 'revokedAt';
-type Untold = Times | 'avatar' | 'owner' | 'fromEmployer' | 'scopes' | 'asMember' | 'devices';
+/** What agents read of each field of a colleague, in this order. */
+const facts: Record<keyof Person, 'unsaid' | ((person: Person, context: ToolContext, reader: Reader) => JsonObject)> = {
+  id: ({ id }) => ({ id }),
+  name: ({ id, name }, context) => ({ name: id === humanId ? displayNameOf(context, id) : name }),
+  role: ({ role }) => (role === 'ceo' ? { role } : {}),
+  title: ({ title }) => (title ? { title } : {}),
+  managerId({ managerId }, context, reader) {
+    const manager = managerId && context.services.agents.get(managerId);
+    const isShown = managerId && (!manager || reader.seesAgent(manager));
+    return isShown ? { manager: `${displayNameOf(context, managerId)} (${managerId})` } : {};
+  },
+  status: ({ status }) => (status === 'invited' ? { joined: false } : {}),
+  avatar: 'unsaid',
+  owner: 'unsaid',
+  roleSince: 'unsaid',
+  scopes: 'unsaid',
+  asMember: 'unsaid',
+  createdAt: 'unsaid',
+  updatedAt: 'unsaid',
+  joinedAt: 'unsaid',
+  revokedAt: 'unsaid',
+  devices: 'unsaid',
+  fromEmployer: 'unsaid',
+};
 
-function listedPerson(context: ToolContext, reader: Reader, person: Omit<Person, Untold>): JsonObject {
-  const { id, name, role, title, managerId, status, ...rest } = person;
-  rest satisfies NothingElse;
-  const manager = managerId && context.services.agents.get(managerId);
-  const isManagerShown = managerId && (!manager || reader.seesAgent(manager));
-  return dropUndefined({
-    id,
-    name: id === humanId ? displayNameOf(context, id) : name,
-    role: role === 'ceo' ? role : undefined,
-    title: title || undefined,
-    manager: isManagerShown ? `${displayNameOf(context, managerId)} (${managerId})` : undefined,
-    joined: status === 'invited' ? false : undefined,
-    ...(reader.isOwner && {
-      ...(id === humanId && { pc: 'this PC' }),
-      ...reachedOn(placeOfCalendar(context.services, id)),
-    }),
-  });
+function listedPerson(context: ToolContext, reader: Reader, person: Person): JsonObject {
+  const told = Object.values(facts).map((fact) => (fact === 'unsaid' ? {} : fact(person, context, reader)));
+  const { id } = person;
+  const place = reader.isOwner && {
+    ...(id === humanId && { pc: 'this PC' }),
+    ...reachedOn(placeOfCalendar(context.services, id)),
+  };
+  return Object.assign({}, ...told, place);
 }
 
 function reachedOn(place: CalendarPlace) {
