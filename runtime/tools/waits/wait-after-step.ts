@@ -110,8 +110,8 @@ function processEnd(nameOrPid: string): WaitCondition {
 
 /** The first answer to any of the lines, once it is written to its end. */
 function replyTo(lines: readonly SentLine[], { services, agent, reader }: ToolContext): WaitCondition {
-  const isAnswer = ({ authorId, authorKind, state }: Message) =>
-    authorId !== agent.id && authorKind !== 'system' && state !== 'streaming';
+  const isAnswer = ({ authorId, authorKind, kind, state }: Message) =>
+    authorId !== agent.id && authorKind !== 'system' && kind !== 'status' && state !== 'streaming';
   return {
     everyMs: 250,
     check() {
