@@ -27,6 +27,8 @@ test('an agent puts its browser in front of people, and takes it away from all o
   expect(panes()).toEqual(['global', `person:${ann}`, `chat:${room}`]);
   expect(services.paneShares.isSharedWith(`agent:${mara}`, ann)).toBe(true);
   expect(await show({ person: 'per_nobody' })).toContain('Person not found');
+  for (const wish of [{ where: 'chat', share: [ann] }, { chatId: room }])
+    expect(await show(wish)).toMatch(/^Nothing was shown/);
 
   expect(await show({ back: true })).toBe('Took my browser back (3 places).');
   expect(services.paneShares.isSharedWith(`agent:${mara}`, ann)).toBe(false);
