@@ -91,7 +91,8 @@ export const fetchTool = defineTool({
         context.services,
         secrets.mask(!raw && /html/i.test(type) ? pageText(text, url.href) : text),
       );
-      const head = secrets.mask(`[untrusted web content from ${url.href}, HTTP ${response.status}]`);
+      const left = hasHeaders && url.origin !== first.origin ? ', which did not get my headers' : '';
+      const head = secrets.mask(`[untrusted web content from ${url.href}${left}, HTTP ${response.status}]`);
       return (response.ok ? textResult : errorResult)(`${head}\n${windowOf(whole, offset, maxChars, isCut)}`);
     } catch (error) {
       context.signal.throwIfAborted();

@@ -62,6 +62,11 @@ test('a secret in a header goes to the named site only, and does not come back',
   expect((await call('web.fetch', { url: `${site.url}/away`, headers })).text).toContain('not followed');
   expect(site.requests[0]!.headers['x-key']).toBe('4711x');
   expect(other.requests).toEqual([]);
+  const plain = await call('web.fetch', { url: `${site.url}/away`, headers: { 'x-key': 'plain' } });
+  expect([plain.text, other.requests[0]?.headers['x-key']]).toEqual([
+    expect.stringContaining('did not get my headers'),
+    undefined,
+  ]);
 });
 
 test('nobody else looks into the owner’s network through an agent', async () => {
