@@ -114,9 +114,11 @@ function shownBrowser({ services, agent, runId }: ToolContext): BrowserId {
   );
 }
 
-const unknownPerson = inOwnTurn(({ services }: ToolContext, { person }: { person?: string }) =>
-  person && !isInCompany(services, person) ? `Person not found: ${person}. people.list shows them.` : undefined,
-);
+const unknownPerson = inOwnTurn(({ services }: ToolContext, { person, share = [] }: PaneWish) => {
+  const named = [...(person ? [person] : []), ...share.filter((one) => one !== 'all')];
+  const unknown = named.find((id) => !isInCompany(services, id));
+  return unknown === undefined ? undefined : `Person not found: ${unknown}. people.list shows them.`;
+});
 
 async function takeBack({ sideTabs, paneShares }: Services, entry: StoredTab): Promise<string> {
   const places = sideTabs.removeTab(entry.id).length + (await paneShares.end(entry));
