@@ -58,7 +58,7 @@ const updateSchedule: Handler<'schedules.update'> = (params, context) => {
 
 export const registerSchedulesRpc = registrar(scheduleMethods, {
   'schedules.list': { agent: 'open', run: listSchedules },
-  'schedules.update': { agent: 'open', words: ['title', 'body'], run: updateSchedule },
+  'schedules.update': { agent: 'open', run: updateSchedule },
   'schedules.preview': { agent: 'open', run: previewSchedule },
   'schedules.delete': { agent: 'open', run: deleteSchedule },
 });
@@ -100,9 +100,9 @@ function scheduleMessagePatch(
   const worded = messageSchedulePayload(body ?? before, {
     mentions: mentions ?? mentionsAfterEdit(services, line, body ?? before, namedIn),
     priority: priority ?? (old.silent ? 'silent' : old.priority),
+    ultra: old.ultra,
   });
-  const dropped = { mentions: undefined, priority: undefined, silent: undefined };
-  return { title: worded.title, payload: { ...dropped, ...worded.payload } };
+  return { title: worded.title, payload: worded.payload };
 }
 
 /** Until a person's message is sent, they alone read it. */
