@@ -27,7 +27,7 @@ test('an agent puts its browser in front of people, and takes it away from all o
   expect(panes()).toEqual(['global', `person:${ann}`, `chat:${room}`]);
   expect(services.paneShares.isSharedWith(`agent:${mara}`, ann)).toBe(true);
   for (const wish of [{ person: 'per_nobody' }, { share: ['Ann'] }])
-    expect(await show(wish)).toContain('Person not found');
+    expect(await show(wish)).toMatch(/^Person not found/);
   for (const wish of [{ where: 'chat', share: [ann] }, { chatId: room }])
     expect(await show(wish)).toMatch(/^Nothing was shown/);
 
