@@ -79,6 +79,8 @@ test('a refused write leaves nothing, and a note ends at its time', async () => 
     [{ folder: 'references', kind: 'fact' }, 'In references/ the kind is one of'],
     [{ folder: 'references/Nobody' }, 'No colleague called "Nobody".'],
     [{ folder: '../secrets' }, 'Not a place in the memory folder'],
+    [{ folder: 'references', pinned: true }, 'Notes in references/ cannot be pinned'],
+    [{ folder: 'company/websites/shop.example', pinned: true }, 'Notes in company/websites/ cannot be pinned'],
   ] as const) {
     expect(await write(args)).toContain(refusal);
   }
