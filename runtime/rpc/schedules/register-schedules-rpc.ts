@@ -100,9 +100,9 @@ function scheduleMessagePatch(
   const worded = messageSchedulePayload(body ?? before, {
     mentions: mentions ?? mentionsAfterEdit(services, line, body ?? before, namedIn),
     priority: priority ?? (old.silent ? 'silent' : old.priority),
+    ultra: old.ultra,
   });
-  const dropped = { mentions: undefined, priority: undefined, silent: undefined };
-  return { title: worded.title, payload: { ...dropped, ...worded.payload } };
+  return { title: worded.title, payload: worded.payload };
 }
 
 /** Until a person's message is sent, they alone read it. */
