@@ -120,7 +120,8 @@ function ChatExportRow() {
   const [busy, run] = useBusyAction();
   const ids = chatList.value.filter(({ settings }) => !settings.system).map(({ id }) => id);
 
-  const exportTo = (dir?: string) => run(async () => setDone(await exportInParts(ids, dir, (part) => rpc.call('chats.export', part))));
+  const exportTo = (dir?: string) =>
+    run(async () => setDone(await exportInParts(ids, dir, (part) => rpc.call('chats.export', part))));
   async function chooseAndExport(): Promise<void> {
     const dir = await pickFolder('chats');
     if (dir) await exportTo(dir);
