@@ -145,16 +145,16 @@ const setsHome: AgentNeed = ({ agentId, home }, callerId) => {
 export const registerAgentCoreRpc = registrar(agentFolderMethods, {
   'agents.core': { agent: 'open', run: getAgentFolder },
   'agents.setHome': { agent: setsHome, secure: true, run: setHome },
-  'agents.setHuman': { agent: 'setup', words: ['text'], run: setHuman },
+  'agents.setHuman': { agent: 'setup', run: setHuman },
 });
 
 export const registerTextsRpc = registrar(textMethods, {
   'texts.feed': { agent: 'open', run: getTextFeed },
   'texts.check': { agent: 'setup', run: checkTextFeed },
   'texts.company': { agent: 'open', run: companyTexts },
-  'texts.setCompany': { agent: 'setup', secure: true, words: ['text'], run: setCompanyText },
+  'texts.setCompany': { agent: 'setup', secure: true, run: setCompanyText },
   'agents.prompt': { agent: 'open', run: agentPromptView },
-  'agents.setText': { agent: switchUnlessSelf('setup', 'agentId'), secure: true, words: ['text'], run: setAgentText },
+  'agents.setText': { agent: switchUnlessSelf('setup', 'agentId'), secure: true, run: setAgentText },
 });
 
 /** Empty for a text that only repeats the standard, so that the agent goes on following it. */
@@ -171,7 +171,7 @@ function saveInstructions(
   change: { how?: string; rest?: string },
   by: 'owner' | 'agent',
 ): void {
-  const { how, rest } = { ...splitHowIWork(agents.instructions(agent.id, 'owner')), ...change };
+  const { how, rest } = { ...splitHowIWork(agents.instructions(agent.id).forOwnerAlone()), ...change };
   // Without the heading the rest would count as more of "How I work", and go with it at its next edit.
   const role = how && rest && !beginsWithRole(rest) ? `## My role\n\n${rest}` : rest;
   agents.update(agent.id, { instructions: presentTexts([how, role]).join('\n\n') }, by);
