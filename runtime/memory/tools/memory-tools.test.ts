@@ -82,6 +82,8 @@ test('a refused write leaves nothing, and a note ends at its time', async () => 
     [{ folder: '../secrets' }, 'Not a place in the memory folder'],
     [{ folder: 'agents/Nobody' }, 'I know none for "Nobody"'],
     [{ folder: 'chats/Launch' }, 'I know none for "Launch"'],
+    [{ folder: 'references', pinned: true }, 'Notes in references/ cannot be pinned'],
+    [{ folder: 'company/websites/shop.example', pinned: true }, 'Notes in company/websites/ cannot be pinned'],
   ] as const) {
     expect(await write(args)).toContain(refusal);
   }

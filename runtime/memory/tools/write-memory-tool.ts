@@ -23,7 +23,7 @@ import { refusedAfter } from '../../tools/tool-result.ts';
 import { type ColleagueView, colleagueView, refusedToColleagues } from '../../visibility/colleague-turn.ts';
 import { agentsFor, readerOfTurn, spacesFor } from '../../visibility/company-lists.ts';
 import { noteOpener, sourceOfOthers, writesMemory } from '../colleagues/colleague-memory.ts';
-import { processName, scopeFolder, websiteHost } from '../folder/scopes.ts';
+import { processName, refuseIdlePin, scopeFolder, websiteHost } from '../folder/scopes.ts';
 import type { NoteEnd } from '../knowledge/note-end.ts';
 import { type MemoryWrite, removableFields } from '../knowledge/note-store.ts';
 import type { ReferenceKind } from '../references.ts';
@@ -166,6 +166,7 @@ async function writeNote(args: Args, context: ToolContext, folder?: string) {
   } satisfies EachField<Omit<MemoryWrite, 'path' | 'folder'>>;
   const target = args.path ?? same?.id ?? free;
   refuseToColleagues(context, target ?? `${folder}/new`, pinned);
+  if (pinned) refuseIdlePin(knowledge.memory.rel(target ?? `${folder}/new`));
   const { path, outcome, beside, replaced } = knowledge.memoryWrite({ ...content, path: target, folder });
   const note = beside
     ? `${beside} stays as it is: this is ${saidBy(source)}, who did not say that.`
@@ -234,6 +235,7 @@ function writeReference(args: Args, context: ToolContext, person?: string) {
   const lines = namedLines(context, args.from);
   const subject = resolveColleague(services, person);
   refuseToColleagues(context, `${scopeFolder('reference', subject)}/new`);
+  if (args.pinned) refuseIdlePin(`${scopeFolder('reference', subject)}/new`);
   const { id, title } = saveReference(services.knowledge, {
     kind,
     text,
