@@ -155,20 +155,27 @@ test('model, effort and temperature are chosen for the agent that is addressed',
   await expect.poll(async () => JSON.stringify(await settings())).not.toContain(ann);
 });
 
-test('a line keeps over a reload how loud it is and what of it was pasted, and a pasted to-do is no words of the person', async () => {
+test('a line keeps over a reload how loud it is, what it quotes and what of it was pasted, and a pasted to-do is no words of the person', async () => {
   const { runtime, page, chat, item, lastLine } = await openTeamChat();
   const letter = 'Please write to eve@x.example.';
+  await chat.send('Eve has called');
+  await expect.poll(lastLine).toMatchObject({ body: 'Eve has called' });
+  const replyTo = (await lastLine())?.id;
   await chat.send('/important ');
   await page.getByRole('button', { name: 'Back to a normal message' }).waitFor();
   await chat.field.fill(letter);
   await pressKeys(page, 'Control+A', 'Control+X');
   await page.keyboard.type('See to this: ');
   await pressKeys(page, 'Control+V');
+  await chat.log.locator('article.human').click({ button: 'right' });
+  await item('Reply').click();
+  await page.locator('.reply-quote').waitFor();
   await page.reload();
   await chat.loaded();
   await expect.poll(() => chat.field.inputValue()).toContain(letter);
   await chat.field.press('Enter');
-  const line = { body: `See to this: ${letter}`, priority: 'important', meta: { pasted: [{ start: 13, end: 43 }] } };
+  const meta = { pasted: [{ start: 13, end: 43 }] };
+  const line = { body: `See to this: ${letter}`, priority: 'important', replyTo, meta };
   await expect.poll(lastLine).toMatchObject(line);
 
   // A text that is dragged in.

@@ -38,7 +38,7 @@ function postMessage(services: Services, schedule: Schedule, plannedAt: number):
   if (!conversationId || !chats.get(conversationId)) throw new ScheduleGone('chat removed');
   const byPerson = isHumanId(ownerId);
   const said: Omit<SchedulePayload, NotSaid> = payload;
-  const { body = schedule.title, mentions, priority, silent, ultra, byScript, ...whose } = said;
+  const { body = schedule.title, mentions, pasted, priority, silent, ultra, byScript, ...whose } = said;
   const { pc, behind, toldAtHome, answers, ...others } = whose;
   others satisfies NothingElse;
   chats.send({
@@ -48,6 +48,7 @@ function postMessage(services: Services, schedule: Schedule, plannedAt: number):
     body,
     mentions,
     writtenEarlier: mentions !== undefined,
+    marks: { pasted },
     priority,
     silent: silent === true || undefined,
     taskId: schedule.taskId,

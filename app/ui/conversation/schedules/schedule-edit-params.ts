@@ -9,6 +9,7 @@ interface ScheduleEdit {
   level: MessageLevel;
   conversationId?: string;
   spec?: ScheduleSpec;
+  pasted: readonly string[] | undefined;
 }
 
 export function scheduleText({ kind, payload, title }: Schedule): string {
@@ -32,6 +33,7 @@ export function scheduleEditParams(schedule: Schedule, edit: ScheduleEdit): Sent
   if (body === '') return undefined;
   const conversationId = changed(edit.conversationId, schedule.conversationId);
   const ofMessage = schedule.kind === 'message' && {
+    pasted: body && edit.pasted,
     conversationId,
     priority: changed(edit.level, scheduleLevel(schedule)),
   };

@@ -25,6 +25,8 @@ export interface ScheduleDraft {
   chatId: string;
   text: string;
   level: MessageLevel;
+  /** The texts that were pasted into it. */
+  pasted: readonly string[];
   when?: ScheduleForm;
 }
 
@@ -32,9 +34,11 @@ export function firstScheduleDraft({ edit, copyOf }: ScheduleTarget): ScheduleDr
   const source = edit ?? copyOf;
   const [now, zone] = [Date.now(), resolveZone()];
   const chatId = source?.conversationId ?? scheduleChatOptions(source)[0]?.value ?? '';
-  if (!source) return { chatId, text: '', level: 'normal', when: nowScheduleForm(now, zone) };
+  if (!source) return { chatId, text: '', level: 'normal', pasted: [], when: nowScheduleForm(now, zone) };
   const when = formFromSchedule(source.spec, now, zone);
-  return { chatId, text: scheduleText(source), level: scheduleLevel(source), when };
+  const text = scheduleText(source);
+  const pasted = (source.payload.pasted ?? []).map(({ start, end }) => text.slice(start, end));
+  return { chatId, text, level: scheduleLevel(source), pasted, when };
 }
 
 /** The chats that the owner can write in; the schedule's own stays a choice in any case. */
@@ -54,14 +58,14 @@ export async function saveScheduleDraft(
   draft: ScheduleDraft,
   spec?: ScheduleSpec,
 ): Promise<void> {
-  const { chatId, level } = draft;
+  const { chatId, level, pasted } = draft;
   const body = draft.text.trim();
   if (edit) {
-    const changes = scheduleEditParams(edit, { body, level, spec, conversationId: chatId || undefined });
+    const changes = scheduleEditParams(edit, { body, level, spec, pasted, conversationId: chatId || undefined });
     if (changes) await rpc.call('schedules.update', changes);
   } else if (spec) {
     const [priority, ultra] = [level === 'normal' ? undefined : level, copyOf?.payload.ultra || undefined];
-    await rpc.call('messages.schedule', { conversationId: chatId, body, spec, priority, ultra });
+    await rpc.call('messages.schedule', { conversationId: chatId, body, spec, priority, ultra, pasted });
     showToast({ title: 'Message scheduled' }, 3000);
   }
 }
