@@ -102,9 +102,14 @@ test('a sound plays in the composer and in its line, also when its file is named
 test('a line is scheduled, and editing it gives the draft back, also after a reload', async () => {
   const { page, chat, runtime, chatId, button, item } = await openTeamChat();
   const schedules = () => runtime.call('schedules.list', { conversationId: chatId });
+  await chat.send('Good morning');
+  await chat.log.locator('article.human').click({ button: 'right' });
+  await item('Reply').click();
   await chat.field.fill('Stand-up');
   await button('Send').click({ button: 'right' });
   await item('Schedule…').click();
+  await page.getByText('remove the quote to schedule it').waitFor();
+  await button('Cancel reply').click();
   await page.getByRole('radio', { name: 'Repeat' }).click();
   for (const day of ['Saturday', 'Sunday']) await button(day).click();
   await page.getByText(/^Sends every weekday at 09:00, next: /).waitFor();
