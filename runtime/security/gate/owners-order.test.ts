@@ -111,6 +111,22 @@ test.each<[what: string, Said, Step]>([
     write,
   ],
   [
+    'an answer into which she pasted it',
+    async ({ services, mara, say, room }) => {
+      const ask = { type: 'form', title: 'The letter', fields: [{ name: 'text', label: 'Its text' }] };
+      const line = say(room, `\`\`\`ui\n${JSON.stringify(ask)}\n\`\`\``, { authorId: mara, deliver: false });
+      const answer = { values: { text: request } };
+      await callMethod(services, 'blocks.answer', {
+        messageId: line.id,
+        blockIndex: 0,
+        answer,
+        pasted: true,
+      });
+      return undefined;
+    },
+    write,
+  ],
+  [
     'a to-do with a text that she pasted',
     async ({ services, mara }) => {
       const { tasks } = await callMethod(services, 'tasks.addLine', { text: request, clientId: 'a', pasted: true });

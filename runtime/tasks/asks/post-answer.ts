@@ -40,6 +40,8 @@ export interface AnsweredAsk {
   conversationId?: string;
   blockKey: string;
   clientId?: string;
+  /** Some of its words may be somebody else's: none of them is an order. */
+  pasted?: boolean;
 }
 
 export interface AnswerRequest extends AnsweredAsk {
@@ -143,6 +145,7 @@ function postLine(services: Services, request: AnswerRequest): Message | undefin
     replyTo: request.message?.id,
     taskId: task?.id,
     clientId: clientIdOf(request),
+    marks: request.pasted && { pasted: [{ start: 0, end: request.text.length }] },
     meta: {
       answer: dropUndefined({
         blockKey: receiptKey,
