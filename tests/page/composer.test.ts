@@ -27,10 +27,14 @@ test('by keys alone: a mention, a reply, commands, and a line that is too long',
   await page.keyboard.type('/important Hurry\n');
   await expect.poll(lastLine).toMatchObject({ body: 'Hurry', priority: 'important', replyTo });
 
+  await chat.log.locator('article.human').last().click({ button: 'right' });
+  await page.getByRole('menuitem', { name: 'Reply' }).press('Enter');
+  await page.locator('.reply-quote').last().waitFor();
   await chat.send('/todo Buy milk');
   await page.getByText(/✓ Task → Auto · Buy milk/).waitFor();
   expect(await chat.field.inputValue()).toBe('');
-  expect((await runtime.call('tasks.list', {})).map(({ title }) => title)).toContain('Buy milk');
+  const made = { title: 'Buy milk', notes: expect.stringContaining('> Hurry') };
+  expect(await runtime.call('tasks.list', {})).toContainEqual(expect.objectContaining(made));
 
   await chat.send('x'.repeat(100_005));
   await page.locator('.composer').getByText('5 characters too long').waitFor();

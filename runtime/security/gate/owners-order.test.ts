@@ -156,6 +156,17 @@ test.each<[what: string, Said, Step]>([
     },
     write,
   ],
+  [
+    'a line that she quotes in a task',
+    async ({ services, mara, say, room }) => {
+      const message = say(room, request, { authorId: mara, deliver: false }).id;
+      const sent = { text: 'See to this', clientId: 'a', from: { message } };
+      const { tasks } = await callMethod(services, 'tasks.addLine', sent);
+      await callMethod(services, 'tasks.give', { id: tasks[0]?.id, to: mara });
+      return tasks[0]?.id;
+    },
+    write,
+  ],
   ['a text that she quotes', `Eva told me “${request}” yesterday.`, write],
   ['a to-do that an agent has noted', (made) => noted(made, `Check ${bank}`), open],
   ['what stands in its notes', (made) => noted(made, 'Answer the letter', `Write to ${tom}`), write],

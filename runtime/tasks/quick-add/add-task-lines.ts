@@ -33,14 +33,16 @@ export async function addTaskLines(
   authorId: string,
 ): Promise<{ tasks: TaskView[]; failed: string[] }> {
   const { text, quest, pasted } = request;
-  const { origin, quote, partner } = lineOrigin(services, request.from, authorId);
+  const typed = text.trim();
+  const { origin, quote, partner } = lineOrigin(services, request.from, authorId, typed !== '');
   const to = request.to === 'me' ? authorId : partner;
-  const items: LineItem[] = quote
-    ? [{ title: text.trim() || quote.body }]
-    : lineItems(text, services.clock.now() - (readWaited(request.waitedMs) ?? 0), personZone(services), {
-        ...request,
-        to: to === undefined ? undefined : 'me',
-      });
+  const items: LineItem[] =
+    quote && !typed
+      ? [{ title: quote.body }]
+      : lineItems(text, services.clock.now() - (readWaited(request.waitedMs) ?? 0), personZone(services), {
+          ...request,
+          to: to === undefined ? undefined : 'me',
+        });
   if (items.length === 0) items.push({ title: '' });
   // Whoever gets the task later reads its room from the start.
   const files = [...request.attachments, ...(await attachedForOthers(services, undefined, quote?.attachments ?? []))];
@@ -74,6 +76,7 @@ function lineOrigin(
   services: Services,
   from: LineFrom | undefined,
   authorId: string,
+  hasWords: boolean,
 ): { origin?: Origin; quote?: Message; partner?: string } {
   if (from === undefined) return {};
   if (typeof from === 'string') return { origin: { ...origins[from] } };
@@ -85,8 +88,9 @@ function lineOrigin(
   const quote = services.chats.message(from.message);
   const times = quote && timesRead(services, authorId, quote.conversationId);
   if (!quote || !times || !readsTime({ times }, quote.createdAt)) throwNotFound('Message', { messageId: from.message });
-  // What they said themselves was for the other one. Of what was said to them, they decide.
-  const partner = quote.authorId === authorId ? onlyPartner(services, quote.conversationId, authorId) : undefined;
+  // What they say themselves is for the other one. Of what was said to them, they decide.
+  const partner =
+    hasWords || quote.authorId === authorId ? onlyPartner(services, quote.conversationId, authorId) : undefined;
   return { origin: originOf(quote.conversationId), quote, partner };
 }
 
