@@ -1,4 +1,5 @@
 import { dropUndefined } from '../columns.ts';
+import type { NothingElse } from '../nothing-else.ts';
 import type { CalledPerson, CallRecord, CallShare, CallStop, CallSummary, GivenMeanwhile } from '../records/call.ts';
 import { callParticipants } from './call-participants.ts';
 import { heldSince } from './record-devices.ts';
@@ -39,7 +40,8 @@ export function withExplanation(record: CallRecord): CallRecord {
 }
 
 /** `costUsd` comes on top of what that PC has booked so far. */
-export function withShare(record: CallRecord, { pc, costUsd, read }: CallShare): CallRecord {
+export function withShare(record: CallRecord, { pc, costUsd, read, ...others }: Omit<CallShare, 'left'>): CallRecord {
+  others satisfies NothingElse;
   const { byPc = [] } = record;
   const before = byPc.find((share) => share.pc === pc);
   const sum = costUsd === undefined ? before?.costUsd : (before?.costUsd ?? 0) + costUsd;

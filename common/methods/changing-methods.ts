@@ -55,7 +55,8 @@ type Row = readonly [onMembersPc: Fate, whose: 'others' | 'here', lostAnswer: Lo
  * - "own": it changes what is the member's alone, and stays on their PCs.
  * - "along": it is done there, also without a link, and goes to the company with the record.
  * - "held": the same for a task that the member holds; of any other it is asked.
- * - "asked": the company's PC does it as that member, and it counts once it is done there.
+ * - "asked": the company's PC does it as that member, and it counts once it is done there. It needs its line in
+ *   `peerRights`, too.
  * - "never": the company alone does that, so no page offers it.
  */
 type Fate = 'own' | 'along' | 'held' | 'asked' | 'never';

@@ -15,6 +15,7 @@ function readFileIds(params: Params, key: string): string[] {
 
 export const mediaMethods = {
   'media.list': method<MediaEntry[]>().takes('The media library: newest first, or best match first with `text`.', {
+    /** Files that another chat showed first are not among its own. */
     conversationId: is.id.maybe(),
     fileIds: is.field({ type: 'array', items: { type: 'string' } }, readFileIds).maybe(),
     kind: is.oneOf(mediaKinds).maybe(),

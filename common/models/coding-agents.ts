@@ -3,6 +3,10 @@ interface CodingAgent {
   /** Also an account's default label. */
   name: string;
   program: string;
+  /**
+   * "acp" runs whatever speaks the Agent Client Protocol. Another protocol takes an engine of its own: begin it with
+   * `runtime/engines/contract/engine.ts`, and add it to `engineKinds`.
+   */
   engine: 'claude' | 'codex' | 'acp';
   /** By a command that the page follows, by one that talks to the person in a terminal, or by a request of the protocol. */
   signIn: 'command' | 'terminal' | 'protocol';

@@ -67,6 +67,7 @@ export const chatColumns = {
   id: { kept: text, ...wholeRead },
   title: { kept: called, ...read },
   title_named: { kept: flag, with: 'title', member: 'read' },
+  /** That of its first agent as the chat was made. It stays when that agent moves. */
   space_id: { kept: maybeText, ...single },
   created_by: { kept: text, ...wholeRead },
   pinned: { kept: flag, ...own },

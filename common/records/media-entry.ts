@@ -23,6 +23,7 @@ export interface MediaFacts {
 /** A stored file in the media library. */
 export interface MediaEntry extends MediaFacts {
   fileId: string;
+  /** The first chat that showed it. */
   conversationId?: string;
   kind: MediaKind;
   mime: string;

@@ -9,6 +9,7 @@ export interface Space {
   id: string;
   name: string;
   kind: SpaceKind;
+  /** "#1a2b3c", or the name of a colour in `tokens.css`, such as "c3". Scripts set it; no page draws it yet. */
   color?: string;
   /** Lower comes first. */
   sort: number;

@@ -13,7 +13,7 @@ interface MonthDay {
   value: string;
   /** "on the … of every month" */
   name: string;
-  /** The last three fields of its cron rule. */
+  /** The last three fields of its cron rule, in which `croner` also reads L (last), W (nearest working day) and #. */
   cron: string;
 }
 

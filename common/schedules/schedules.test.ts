@@ -1,9 +1,10 @@
 import { expect, test } from 'vitest';
 import { todoRepeatSpec } from '../tasks/todo-repeat.ts';
 import { parseWhen } from '../time/parse-when.ts';
+import { nextCronTime } from './cron.ts';
 import { fireTimes, nextFire, nextTodoRepeat } from './next-fire.ts';
 import { nextFireTimes } from './next-fire-times.ts';
-import { cronWords } from './repeat-words.ts';
+import { cronWords, monthDays } from './repeat-words.ts';
 import { type UncheckedSpec, validateScheduleSpec } from './schedule-fields.ts';
 import { describeSchedule, isoInZone, scheduleFromInput } from './schedule-for-agents.ts';
 
@@ -139,4 +140,13 @@ test.each([
   ['0 9 1W * *', undefined],
 ])('the cron rule %s reads as "%s"', (rule, words) => {
   expect(cronWords(rule)).toBe(words);
+});
+
+test.each(monthDays.map(({ name, cron }) => [name, cron]))('every month has its %s', (_, cron) => {
+  let at = Date.UTC(2026, 0, 1);
+  const months = Array.from({ length: 12 }, () => {
+    at = nextCronTime(`0 9 ${cron}`, 'UTC', at) ?? 0;
+    return new Date(at).getUTCMonth();
+  });
+  expect(months).toEqual([0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11]);
 });

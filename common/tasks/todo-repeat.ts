@@ -13,7 +13,10 @@ interface Repeat {
   how: string;
   /** What agents write for it, too. */
   alias: string;
-  /** For a to-do that is due then. Not every month has each day: see `monthDays`. */
+  /**
+   * For a to-do that is due then. That stays its first time, also where the rule would not name it. Not every month has
+   * each day: see `monthDays`.
+   */
   rule(due: LocalParts): Pick<ScheduleSpec, 'times' | 'days' | 'cron'>;
   /** Whether a rule is one of these, for whatever time it was made. Its `days` are empty where it has none. */
   made(rule: { times: unknown[]; days: unknown[]; cron: unknown }): boolean;

@@ -12,6 +12,7 @@ export interface MediaViewer {
 }
 
 export interface MediaFilter {
+  /** The first chat of a file: where else it was shown, only its lines tell (`whereShownTo`). */
   conversationId?: string;
   fileIds?: string[];
   kind?: MediaKind;

@@ -32,25 +32,22 @@ export class PeopleStore {
     const since = roleSince ?? (role === 'member' ? createdAt : undefined);
     const seesPrivate = limits.spaces === 'all' && { private: true };
     const scopes = owner ? limits : { ...limits, ...seesPrivate, ...(role === 'ceo' && { role, asMember }), since };
+    const row = {
+      name,
+      title,
+      avatar: toJson(avatar),
+      manager_id: orNull(managerId),
+      scopes: toJson(scopes),
+      status,
+      updated_at: updatedAt,
+      joined_at: orNull(joinedAt),
+      revoked_at: orNull(revokedAt),
+    };
+    const columns = Object.keys(row);
     this.db.run(
-      `INSERT INTO people (id, name, title, avatar, manager_id, scopes, status, created_at, updated_at, joined_at, revoked_at)
-       VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)
-       ON CONFLICT (id) DO UPDATE SET name = excluded.name, title = excluded.title, avatar = excluded.avatar,
-         manager_id = excluded.manager_id, scopes = excluded.scopes, status = excluded.status,
-         updated_at = excluded.updated_at, joined_at = excluded.joined_at, revoked_at = excluded.revoked_at`,
-      [
-        id,
-        name,
-        title,
-        toJson(avatar),
-        orNull(managerId),
-        toJson(scopes),
-        status,
-        createdAt,
-        updatedAt,
-        orNull(joinedAt),
-        orNull(revokedAt),
-      ],
+      `INSERT INTO people (id, created_at, ${columns}) VALUES (:id, :createdAt, ${columns.map((name) => `:${name}`)})
+       ON CONFLICT (id) DO UPDATE SET ${columns.map((name) => `${name} = excluded.${name}`)}`,
+      { id, createdAt, ...row },
     );
   }
 

@@ -39,7 +39,7 @@ test('in Secure mode every way out is refused or put to the person', async () =>
   const settings = readFileSync(join(data, 'settings.json'), 'utf8');
   // Nobody answers, so a step that asks ends at once.
   services.security = new SecurityGate(services, 1);
-  addProbe(services, { waitsOn: 'none' });
+  addProbe(services, { waitFor: 'no surface' });
   const host = { state: () => undefined, projectionEnabled: () => false } as Partial<AppToolHost> as AppToolHost;
   const readNote = { name: 'read', inputSchema: { type: 'object' }, annotations: { readOnlyHint: true } };
   appToolDefinitions({ id: 'notes', name: 'Notes', transport: 'stdio' } as Connector, [readNote], host).map((tool) =>

@@ -176,10 +176,17 @@ export interface ToolDefinition<Args = JsonObject> {
   remote?: boolean;
   requires?: 'device';
   worksWhen?: WorksWhen;
-  /** What it acts on. It gets the argument `waitFor`. */
-  waitsOn?: Surface | 'none';
+  /**
+   * It gets the argument `waitFor`, by which the same call waits for what follows: on the surface that it acts on, or with
+   * "no surface" for a reply, a file or a process. One that writes into chats gives their lines as `sent`, and `reply` is then
+   * an answer to these.
+   */
+  waitFor?: Surface | 'no surface' | 'chats';
   watches?: SurfaceWatch;
-  /** It mostly waits, and is cut short when a live call has something new. */
+  /**
+   * It mostly waits, and is cut short when a live call has something new. What somebody writes meanwhile may be read only
+   * after it: a tool that can wait for minutes listens to `turns.nextWords`, as `shell.exec` does, and answers within `msToAnswer`.
+   */
   waits?: boolean;
   /** Arguments that keep stored values as they are, and that the journal hides. */
   vaultArgs?: readonly (keyof Args & string)[];
@@ -205,7 +212,10 @@ export interface ToolDefinition<Args = JsonObject> {
    */
   reaches?: 'nobody' | ((args: Args, context: ToolContext) => Reach);
   describe(args: Args, context: ToolContext): ToolEffect;
-  /** What the person who is asked first must read too, and only a look outside can tell. What it throws ends the call. */
+  /**
+   * What the person who is asked first must read too, and only a look outside can tell. What it throws ends the call.
+   * It runs before every call, also one that asks nobody. With `context.deviceId`, files and apps are on another PC.
+   */
   lookUp?(
     args: Args,
     context: ToolContext,

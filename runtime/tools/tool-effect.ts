@@ -11,7 +11,7 @@ export interface ToolEffect {
   summary: string;
   /** The whole of what it does or hands over, for a person who is asked first. The summary of most steps says it. */
   given?: string;
-  /** The stored pictures that it hands over, which the person sees before they answer. */
+  /** The stored pictures that it hands over, which the person sees before they answer. No other file is shown there. */
   pictures?: readonly string[];
   /** What the agent wants, in few words, where `given` tells the rest: "run a command". */
   wish?: string;

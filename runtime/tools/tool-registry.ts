@@ -171,11 +171,11 @@ export class ToolRegistry {
 
 /** The tool as the registry keeps it: checked, and with the arguments that the pipeline reads for it. */
 function withAddedArguments(tool: ToolDefinition): ToolDefinition {
-  const { name, remote, waitsOn, needs, inputSchema } = tool;
+  const { name, remote, waitFor, needs, inputSchema } = tool;
   if (!toolName.test(name)) throw new Error(`Invalid tool name: ${name}`);
-  if (waitsOn && inputSchema.properties?.waitFor) throw new Error(`Tool ${name}: waitFor is added by the registry.`);
-  if (waitsOn && !needs) throw new Error(`Tool ${name}: a tool with waitsOn must declare its needs.`);
-  if (!remote && !waitsOn) return tool;
-  const added = { ...(remote && { device: deviceSchema }), ...(waitsOn && { waitFor: waitForSchema }) };
+  if (waitFor && inputSchema.properties?.waitFor) throw new Error(`Tool ${name}: waitFor is added by the registry.`);
+  if (waitFor && !needs) throw new Error(`Tool ${name}: a tool with waitFor must declare its needs.`);
+  if (!remote && !waitFor) return tool;
+  const added = { ...(remote && { device: deviceSchema }), ...(waitFor && { waitFor: waitForSchema }) };
   return { ...tool, inputSchema: { ...inputSchema, properties: { ...inputSchema.properties, ...added } } };
 }

@@ -12,7 +12,7 @@ import { type ToolCallResult, textResult } from '../../tools/tool-result.ts';
 import type { StepsCall, StepsDone } from '../places/browser-place.ts';
 import { tabReport } from '../tools/tab-report.ts';
 import { inTab, ofBrowser, type PlaceChoice, placeFields, placeFor } from '../tools/tool-parts.ts';
-import { namedSite, needsOfText, shownSteps, wholeSteps } from './shown-step.ts';
+import { namedSite, needsOfSteps, shownSteps, wholeSteps } from './shown-step.ts';
 import { stepFields, stepLabel, type ToolStep } from './step-fields.ts';
 
 const callFields = {
@@ -31,7 +31,7 @@ function whatTheyDo(steps: readonly Pick<ToolStep, 'action'>[], context: ToolCon
   return isQuiet && !mayTellPage(context) ? 'reads' : 'sends';
 }
 
-const acting = { category: 'device', ...ofBrowser, waitsOn: 'page' } as const;
+const acting = { category: 'device', ...ofBrowser, waitFor: 'page' } as const;
 
 export const actTool = defineTool({
   name: 'browser.act',
@@ -45,7 +45,7 @@ export const actTool = defineTool({
     ...inTab,
     files: ['files'],
     access: 'read',
-    more: ({ tab, where, ...step }, context) => needsOfText(context, [step], { tab, where }),
+    more: ({ tab, where, ...step }, context) => needsOfSteps(context, [step], { tab, where }),
   },
   describe: ({ tab, where, ...step }, context) => ({
     summary: shownSteps(context, [step], { tab, where }),
@@ -73,7 +73,7 @@ export const batchTool = defineTool({
     ...inTab,
     more: ({ steps, tab, where }, context) => [
       ...steps.flatMap(({ files = [] }) => files.map((path) => ({ capability: 'read', path }) as const)),
-      ...needsOfText(context, steps, { tab, where }),
+      ...needsOfSteps(context, steps, { tab, where }),
     ],
   },
   describe({ steps, tab, where }, context) {

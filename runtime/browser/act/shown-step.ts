@@ -34,8 +34,8 @@ export function wholeSteps(context: ToolContext, steps: readonly ToolStep[], cho
   return lines.join('\n');
 }
 
-/** What steps need that put in text which the agent wrote. */
-export function needsOfText(context: ToolContext, steps: readonly ToolStep[], choice: PlaceChoice): Need[] {
+/** What steps need besides their tab and files, in every mode. What the page does at each, `approveStep` judges. */
+export function needsOfSteps(context: ToolContext, steps: readonly ToolStep[], choice: PlaceChoice): Need[] {
   return [
     ...(steps.some(entersText) ? textNeeds(hostSeen(context, choice), context) : []),
     ...needsOfHandedBack(context, steps, choice),

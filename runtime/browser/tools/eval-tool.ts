@@ -20,7 +20,7 @@ export const evalTool = defineTool({
   category: 'device',
   does: 'sends',
   ...ofBrowser,
-  waitsOn: 'page',
+  waitFor: 'page',
   needs: { ...inTab, more: ({ tab, where }, context) => scriptNeeds(hostSeen(context, { tab, where }), context) },
   worksWhen: { here: (services) => commitsFreely(services), why: () => notHere },
   refusedNow: (context) => (commitChecksOn(context) || handsBefore(context) ? notHere : undefined),

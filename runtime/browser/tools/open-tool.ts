@@ -46,7 +46,7 @@ export const openTool = defineTool({
   category: 'read',
   does: 'sends',
   ...ofBrowser,
-  waitsOn: 'page',
+  waitFor: 'page',
   needs: { gate: 'web', web: 'open', series: true, more: needsOfPlace, byOt: ['browser.navigate', 'side.open'] },
   refusedNow(_, { url }) {
     // What a handle stands for is known once it may be filled in.

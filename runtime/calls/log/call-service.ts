@@ -255,7 +255,7 @@ export class CallService {
   }
 
   /** What this PC has done for the call, also when another one holds it by now. */
-  addToShare(callId: string, added: Omit<CallShare, 'pc'>): void {
+  addToShare(callId: string, added: Omit<CallShare, 'pc' | 'left'>): void {
     const pc = this.services.pcs.self()?.id ?? '';
     this.write(callId, (record) => withShare(record, { pc, ...added }));
   }

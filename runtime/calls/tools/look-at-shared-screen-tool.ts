@@ -12,7 +12,7 @@ import { reversibleEffect } from '../../tools/tool-effect.ts';
 import type { ToolContent } from '../../tools/tool-result.ts';
 import { nameHere } from '../../visibility/member-names.ts';
 import { whyNotInCall } from '../log/call-chat.ts';
-import type { CallShare } from '../log/shares.ts';
+import type { ShownOnDevice } from '../log/shares.ts';
 import { callFor, callOpenToTurn, noCallText } from './call-fields.ts';
 
 const mostFrames = 5;
@@ -66,7 +66,7 @@ export const lookAtSharedScreenTool = defineTool({
   },
 });
 
-function pickShare(shares: readonly CallShare[], who = ''): CallShare {
+function pickShare(shares: readonly ShownOnDevice[], who = ''): ShownOnDevice {
   if (shares.length === 0) throwBadRequest('Nobody shares a screen or camera in this call.');
   const [only, other] = shares;
   if (only && !other && !who.trim()) return only;
@@ -81,7 +81,7 @@ function pickShare(shares: readonly CallShare[], who = ''): CallShare {
 
 function shownFrames(
   { services }: ToolContext,
-  { name, shows }: CallShare,
+  { name, shows }: ShownOnDevice,
   frames: readonly LookFrame[],
 ): ToolContent[] {
   const known = frames.filter(isPicture);

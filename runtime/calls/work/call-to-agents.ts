@@ -251,7 +251,7 @@ class LineDeliveries {
     const options = { pick: isPicked, byPerson: speakers.person, retry };
     const relay = () => services.turns.relay(agentId, chatId, note, mode, options);
     const isTaken = await guardedAsync(services.log, 'call lines did not enter the running turn', relay, { agentId });
-    if (isTaken && mode === 'now') services.mcp.cutWaits(turn.runId);
+    if (isTaken && mode === 'now') services.tools.cutWaits(turn.runId);
     return isTaken === true;
   }
 

@@ -80,7 +80,7 @@ export const actTool = screenTool({
   },
   does: 'sends',
   shows: 'inside',
-  waitsOn: 'screen',
+  waitFor: 'screen',
   windows: ({ ref, window }, context) => [(ref && seenElement(context, ref)?.hwnd) || window],
   summary({ action, ref, name, window, value = '' }, context) {
     const ofWindow = windowActions[action];

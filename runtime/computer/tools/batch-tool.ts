@@ -48,7 +48,7 @@ export const batchTool = {
     },
     does: 'sends',
     shows: 'inside',
-    waitsOn: 'screen',
+    waitFor: 'screen',
     windows: ({ steps }, context) => windowsOf(steps, context),
     summary: ({ steps }, context) => {
       const labels = steps.map((step) => toolOf(step).describe(argsOf(step), context).summary);

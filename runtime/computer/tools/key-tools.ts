@@ -27,7 +27,7 @@ export const typeTool = screenTool({
   },
   does: 'sends',
   shows: 'inside',
-  waitsOn: 'screen',
+  waitFor: 'screen',
   windows: ({ ref }, context) => [ref ? seenElement(context, ref)?.hwnd : undefined],
   summary({ text, ref }, context) {
     const into = ref ? ` into ${elementLabel(context, ref)}` : '';
@@ -64,7 +64,7 @@ export const keyTool = screenTool({
   fields: { keys: filledText(40), repeat: is.integer(1, 50).maybe() },
   does: 'sends',
   shows: 'inside',
-  waitsOn: 'screen',
+  waitFor: 'screen',
   summary: ({ keys, repeat = 1 }) => `Press ${keys}${times(repeat)}`,
   isSeries: ({ keys }) => !isForDesktop(keys),
   async run({ keys, repeat = 1 }, context) {

@@ -28,7 +28,7 @@ export const clickTool = screenTool({
   },
   does: 'sends',
   shows: 'inside',
-  waitsOn: 'screen',
+  waitFor: 'screen',
   windows: (at, context) => windowsUnder(context, at.coords, at),
   summary({ x, y, button = 'left', count = 1 }) {
     if (button === 'none') return `Move the pointer to ${x},${y}`;
@@ -82,7 +82,7 @@ export const scrollTool = screenTool({
   },
   does: 'sends',
   shows: 'inside',
-  waitsOn: 'screen',
+  waitFor: 'screen',
   windows({ at, x, y, coords }, context) {
     if (at) return [seenElement(context, at.ref)?.hwnd];
     return x === undefined || y === undefined ? [undefined] : windowsUnder(context, coords, { x, y });
@@ -122,7 +122,7 @@ export const dragTool = screenTool({
   },
   does: 'sends',
   shows: 'inside',
-  waitsOn: 'screen',
+  waitFor: 'screen',
   windows({ from, to, x1 = 0, y1 = 0, x2 = 0, y2 = 0, coords }, context) {
     if (!from) return windowsUnder(context, coords, { x: x1, y: y1 }, { x: x2, y: y2 });
     return [from, to ?? from].map(({ ref }) => seenElement(context, ref)?.hwnd);

@@ -151,7 +151,7 @@ export function atScreen(tool: ScreenTool): ToolDefinition {
         const working = { ...context, signal: both };
         if (before) {
           const wasAnswered = performance.now() - before.at > quickestAnswerMs;
-          if (wasAnswered && tool.waitsOn === 'screen') await backToWork(working, before.front);
+          if (wasAnswered && tool.waitFor === 'screen') await backToWork(working, before.front);
           // What waits judges each window as it looks.
           const isSame =
             tool.waits ||

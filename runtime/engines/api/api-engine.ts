@@ -41,7 +41,7 @@ export type ListingEntry = JsonObject & { id: string };
 /** Runs turns on a provider's HTTP API; a subclass speaks the wire. Nothing is kept from one turn to the next. */
 export abstract class ApiEngine implements Engine {
   abstract readonly id: EngineId;
-  readonly caps = { dynamicTools: true, images: true, structured: true, trace: true };
+  readonly caps = { dynamicTools: true, images: true, structured: true, trace: true, ownTools: undefined };
   readonly steerConfirms = true;
   /** Nothing is kept outside of the runtime. */
   readonly deleteSession = undefined;

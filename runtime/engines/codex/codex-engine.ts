@@ -15,7 +15,7 @@ import type { Services } from '../../services.ts';
 import { engineCwdDir } from '../../storage/data-paths.ts';
 import { wipeDeletedRows } from '../../storage/deleted-rows/wipe-deleted-rows.ts';
 import { commandRefusal } from '../../tools/shell/command-refusal.ts';
-import type { AccountCheck, Engine, EngineCaps, ListedModel, RealtimeChannel } from '../contract/engine.ts';
+import type { AccountCheck, Engine, ListedModel, RealtimeChannel } from '../contract/engine.ts';
 import type { EngineRequest, EngineResult, SessionRef, TraceCall } from '../contract/engine-request.ts';
 import type { ForkRequest, KeepOpenRequest, RebuildProbe, RebuildRequest } from '../contract/session-requests.ts';
 import { type CodexRpc, CodexRpcError, methodNotFound } from './app-server/codex-connection.ts';
@@ -50,7 +50,7 @@ export function createCodexEngine(services: Services): CodexEngine {
 class CodexEngine implements Engine {
   readonly id = 'codex';
   readonly steerConfirms = true;
-  readonly caps: EngineCaps = {
+  readonly caps = {
     sessions: true,
     dynamicTools: true,
     mcp: true,

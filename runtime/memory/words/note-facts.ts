@@ -17,12 +17,14 @@ export type NoteFacts = readonly string[] & { readonly [told]: true };
 /** What a search shows an agent. */
 export type FoundWords = string & { readonly [told]: true };
 
-type Shown = Note & Pick<KnowledgeItem, 'validTo'>;
 type Needs = ColleagueTurnNeeds & Pick<Services, 'clock' | 'settings'>;
 
-type Fact = (note: Shown, services: Needs) => string;
+type Fact = (note: KnowledgeItem, services: Needs) => string;
 
-/** What each field of a note adds to its facts. The others stand in its words, or only `memory.read` tells them. */
+/**
+ * What each field of a note adds to its facts. Its day stands beside them already: what goes by a note's age takes `saidAt`, as
+ * that does. The others stand in its words, or only `memory.read` tells them.
+ */
 const besideWords = {
   path: undefined,
   title: undefined,
@@ -41,7 +43,10 @@ const besideWords = {
 } satisfies Record<keyof MemoryNote, Fact | undefined>;
 
 /** Whose words a note has, when they end, and that not everybody who reads the turn's answer may know them. */
-export function noteFacts(services: Needs, { runId }: { runId: string | undefined }): (note: Shown) => NoteFacts {
+export function noteFacts(
+  services: Needs,
+  { runId }: { runId: string | undefined },
+): (note: KnowledgeItem) => NoteFacts {
   const isForAll = openToReaders(services, runId);
   return (note) => {
     const facts = Object.values(besideWords).map((fact) => fact?.(note, services));
@@ -50,7 +55,7 @@ export function noteFacts(services: Needs, { runId }: { runId: string | undefine
   };
 }
 
-function endText(note: Shown, services: Needs): string {
+function endText(note: KnowledgeItem, services: Needs): string {
   if (!note.validTo) return '';
   const verb = noteHasEnded(note, services.clock.now()) ? 'ended' : 'until';
   return `${verb} ${dateAndTime(note.validTo, personZone(services))}`;

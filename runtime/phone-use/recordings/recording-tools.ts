@@ -67,7 +67,7 @@ export const enterPhoneInputTool = defineTool({
   does: 'sends',
   shows: 'inside',
   requires: 'device',
-  waitsOn: 'phone',
+  waitFor: 'phone',
   describe: ({ secret }, context) => {
     const summary = 'Enter a stored input recording on the phone';
     return phoneEffect(withSecretNames(context, summary, [secret], 'entered on the phone, never shown'), context);

@@ -30,7 +30,7 @@ export const openOnPhoneTool = defineTool({
     more: ({ url = '' }) => (/^\s*https?:/i.test(url) ? [{ capability: 'web', site: urlHost(url), address: url }] : []),
     byOt: [],
   },
-  waitsOn: 'phone',
+  waitFor: 'phone',
   // Whoever lets an app be opened lets it be used.
   async lookUp({ package: name, url, serial }, { services }) {
     const state = name && !url && (await services.phoneUse.state(serial, { passive: true }).catch(() => undefined));

@@ -20,7 +20,7 @@ export const sayOnPhoneTool = defineTool({
   ...ofPhone,
   does: 'sends',
   shows: 'inside',
-  waitsOn: 'phone',
+  waitFor: 'phone',
   describe({ text, ask, buttons }, context) {
     const asks = ask || buttons;
     return phoneEffect(

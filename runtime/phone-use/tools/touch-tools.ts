@@ -11,7 +11,7 @@ import { notVerified, ofPhone, phoneEffect, serialField, storedValueNote } from 
 /** A finger that moves less, in pixels, may press what lies below it. */
 const longestTap = 100;
 
-const acting = { ...ofPhone, waitsOn: 'phone', lookUp: namePlace } as const;
+const acting = { ...ofPhone, waitFor: 'phone', lookUp: namePlace } as const;
 /** What a browser's driver calls them. The others only move or leave. */
 const pressingKeys: Record<string, string> = {
   enter: 'Enter',
@@ -126,7 +126,7 @@ export const typeOnPhoneTool = defineTool({
   ...ofPhone,
   does: 'sends',
   shows: 'inside',
-  waitsOn: 'phone',
+  waitFor: 'phone',
   lookUp: askAboutStored,
   describe: ({ text }, context) => phoneEffect(`Type ${text.length} characters on the phone`, context),
   async run({ text, serial }, context) {

@@ -14,7 +14,15 @@ export interface Reach {
   ownSearch?: string;
 }
 
-const ownSearches: Partial<Record<EngineId, string>> = { codex: 'web_search', claude: 'WebSearch' };
+const ownSearches: Record<EngineId, string | undefined> = {
+  codex: 'web_search',
+  claude: 'WebSearch',
+  acp: undefined,
+  openai: undefined,
+  anthropic: undefined,
+  compatible: undefined,
+  fake: undefined,
+};
 
 export function reachOf({ tools, engines, security }: Services, { agent, mode, route }: StableRequest): Reach {
   const specs = attempt(() => tools.specsFor(agent, mode.key)) ?? [];

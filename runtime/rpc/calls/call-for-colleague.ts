@@ -1,4 +1,10 @@
-import type { CallVoice, ListedCall, LiveCallAgent, LiveCallState } from '../../../common/records/call.ts';
+import type {
+  CallVoice,
+  ListedCall,
+  LiveCallAgent,
+  LiveCallPerson,
+  LiveCallState,
+} from '../../../common/records/call.ts';
 import { type ChatAccess, readsTime } from '../../visibility/chat-access.ts';
 import { inForm, toAll, toldTo, toNone } from '../../visibility/told.ts';
 
@@ -35,6 +41,13 @@ const agentTells = {
   working: toAll,
 } as const satisfies Record<keyof LiveCallAgent, object>;
 
+const personTells = {
+  id: inForm,
+  name: toAll,
+  state: toAll,
+  devices: toAll,
+} as const satisfies Record<keyof LiveCallPerson, object>;
+
 const voiceTells = {
   engine: toAll,
   model: toAll,
@@ -57,7 +70,7 @@ export function callForColleague(
   const { agents, people, caption, voice, stop } = state;
   return toldTo('colleague', state, callTells, {
     agents: agents.map((agent) => toldTo('colleague', agent, agentTells, {})),
-    people: people.map(({ id, name, state: place, devices }) => ({ id: view(id), name, state: place, devices })),
+    people: people.map((person) => toldTo('colleague', person, personTells, { id: view(person.id) })),
     caption: caption.filter(({ at }) => readsTime(access, at)),
     voice: voice && toldTo('colleague', voice, voiceTells, {}),
     stop: stop && { at: stop.at, by: stop.by, agents: stop.agents, doing: {} },

@@ -1,7 +1,7 @@
 import { closedStatuses, openStatuses } from '../../../common/tasks/task-state.ts';
 import { colleagueTask } from '../../tasks/work/colleague-tasks.ts';
 import { idFromColleague } from '../../visibility/ids-for-colleague.ts';
-import { readTaskFilter } from '../tasks/tasks.ts';
+import { readTaskFilter, todosAtOnce } from '../tasks/tasks.ts';
 import { forColleague } from './task-method-for-colleague.ts';
 
 const filterKeys = [
@@ -20,8 +20,9 @@ const filterKeys = [
   'olderThan',
 ] as const;
 
-export const listColleagueTodos = forColleague<'todos.list'>(undefined, ({ limit, skip }, colleague, { tasks }) =>
-  tasks.todos(limit, colleague.id, skip),
+export const listColleagueTodos = forColleague<'todos.list'>(
+  undefined,
+  ({ limit = todosAtOnce, skip }, colleague, { tasks }) => tasks.todos(limit, colleague.id, skip),
 );
 
 export const listColleagueTasks = forColleague<'tasks.list'>(filterKeys, (params, colleague, { tasks }) => {

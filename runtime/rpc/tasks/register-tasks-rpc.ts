@@ -33,11 +33,12 @@ import {
   listTasks,
   putCardOff,
   runTaskAgain,
+  todosAtOnce,
   undoTask,
   updateTask,
 } from './tasks.ts';
 
-const listTodos: Handler<'todos.list'> = ({ limit, skip }, context) => {
+const listTodos: Handler<'todos.list'> = ({ limit = todosAtOnce, skip }, context) => {
   const person = personOfCall(context);
   return context.services.tasks.todos(limit, person === humanId ? undefined : person, skip);
 };

@@ -16,6 +16,9 @@ import { checkMoved } from '../../tasks/work/mutate-task.ts';
 import { personOfCall } from '../callers/who-calls.ts';
 import type { Handler } from '../registrar.ts';
 
+/** So many to-dos come at once when nobody says how many. */
+export const todosAtOnce = 50;
+
 const statuses = [...openStatuses, ...closedStatuses];
 
 export const listTasks: Handler<'tasks.list'> = (params, { services }) => {

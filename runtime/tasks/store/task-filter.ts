@@ -27,6 +27,7 @@ export interface TaskFilter {
   completedBefore?: number;
   newest?: boolean;
   olderThan?: Pick<Task, 'createdAt' | 'id'>;
+  /** 200 when it isn't said, and never more than 1000: `skip` reads on. */
   limit?: number;
   /** How many of the list were read before. */
   skip?: number;

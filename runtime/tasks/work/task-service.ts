@@ -85,7 +85,8 @@ export class TaskService {
     return this.views(this.repo.list(filter));
   }
 
-  todos(limit = 50, personId?: string, skip?: number): TaskView[] {
+  /** The owner's open ones, or a colleague's. All of them, unless `limit` bounds them. */
+  todos(limit = -1, personId?: string, skip?: number): TaskView[] {
     return this.views(this.repo.todos(limit, personId, skip));
   }
 

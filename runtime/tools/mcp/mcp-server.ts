@@ -69,10 +69,6 @@ export class McpServer {
     return this.#sessionOf(token) !== undefined;
   }
 
-  cutWaits(runId: string): number {
-    return this.services.tools.cutWaits(runId);
-  }
-
   close(): void {
     for (const session of this.#sessions.values()) session.end();
     this.#sessions.clear();

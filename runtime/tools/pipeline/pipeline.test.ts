@@ -52,7 +52,7 @@ test.for(['directly', 'by tools.call', 'over MCP', 'by tools.call over MCP'])(
       inputSchema: toolSchema({ count: is.integer(), mood: is.oneOf(['calm']), text: is.text(), code: is.text() }),
       needs: { gate: 'commands' },
       hideArgs: ['code'],
-      waitsOn: 'none',
+      waitFor: 'no surface',
       describe: ({ text }) => ({ summary: `Say ${text}`, reversible: false, external: true }),
       run() {
         journalWhileRunning = call.items();
@@ -139,11 +139,11 @@ test.for<[string, Partial<ToolDefinition>, JsonObject, string | RegExp]>([
   ['probe.run', { remote: true }, { device: 7 }, 'No device has the number 7.'],
   [
     'probe.run',
-    { waitsOn: 'page' },
+    { waitFor: 'page' },
     { waitFor: { text: 'a', file: '/b' } },
     'waitFor takes one condition, not text and file.',
   ],
-  ['probe.run', { waitsOn: 'screen' }, { waitFor: { url: 'a' } }, /^Nothing ran\. /],
+  ['probe.run', { waitFor: 'screen' }, { waitFor: { url: 'a' } }, /^Nothing ran\. /],
   ['tools.call', {}, { name: 'probe.run', company: 'other' }, 'There is no company with this id'],
   ['tools.call', {}, { name: 'tools__call', args: { name: 'probe.run' } }, 'does not call itself'],
 ])('a refused call does not run, and is journalled once: %#', async ([name, probe, args, text]) => {
@@ -199,7 +199,7 @@ test('a wait ends with a reply, is skipped after a failed step, and can be cut s
   const { services, mara, chat, say } = await testCompany();
   const conversationId = chat([mara]);
   say(conversationId, 'Earlier');
-  const ran = addProbe(services, { waitsOn: 'none', run: ({ fail }) => (fail ? errorResult('failed') : 'sent') });
+  const ran = addProbe(services, { waitFor: 'no surface', run: ({ fail }) => (fail ? errorResult('failed') : 'sent') });
   const call = toolsOf(services, mara, { conversationId });
   const replied = call('probe.run', { waitFor: { reply: true } });
   await vi.waitUntil(() => ran.length === 1);
@@ -211,7 +211,7 @@ test('a wait ends with a reply, is skipped after a failed step, and can be cut s
   );
 
   const cut = call('probe.run', { waitFor: { timeoutMs: 120_000 } });
-  await vi.waitUntil(() => services.mcp.cutWaits(call.turn.runId) === 1);
+  await vi.waitUntil(() => services.tools.cutWaits(call.turn.runId) === 1);
   expect(await cut).toMatchObject({
     isError: false,
     text: expect.stringMatching(/^sent\n.*a live call had something new/),

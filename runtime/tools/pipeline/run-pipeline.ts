@@ -135,11 +135,11 @@ async function runSteps(call: ToolCall, journal: CallJournal): Promise<ToolCallR
   return withLine(withLine(output, await waitAfter?.(output, call.waiting())), note);
 }
 
-function splitAddedArguments({ remote, waitsOn }: ToolDefinition, given: JsonObject) {
+function splitAddedArguments({ remote, waitFor }: ToolDefinition, given: JsonObject) {
   const args = { ...given };
   if (remote) delete args.device;
-  if (waitsOn) delete args.waitFor;
-  return { args, device: remote ? given.device : undefined, waitFor: waitsOn ? given.waitFor : undefined };
+  if (waitFor) delete args.waitFor;
+  return { args, device: remote ? given.device : undefined, waitFor: waitFor ? given.waitFor : undefined };
 }
 
 function describeStep(tool: ToolDefinition, args: JsonObject, context: ToolContext): ToolEffect {

@@ -64,7 +64,7 @@ export const shellTool = defineTool({
   shows: 'inside',
   remote: true,
   reasonArg: 'why',
-  waitsOn: 'none',
+  waitFor: 'no surface',
   needs: {
     gate: 'commands',
     files: ['cwd'],

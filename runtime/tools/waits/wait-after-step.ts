@@ -2,7 +2,8 @@ import { stat } from 'node:fs/promises';
 import { basename } from 'node:path';
 import { errorText, OstrelError, systemErrorCode } from '../../../common/errors.ts';
 import { asObject, type JsonObject } from '../../../common/json.ts';
-import { brief } from '../../../common/text/cut-text.ts';
+import { textPortion } from '../../../common/portion.ts';
+import type { Message } from '../../../common/records/message.ts';
 import { processAlive } from '../../../machine/processes/process-alive.ts';
 import { thisSystem } from '../../../machine/processes/process-system.ts';
 import { listProcesses } from '../../../machine/processes/process-tree.ts';
@@ -15,7 +16,14 @@ import { awaitCondition } from './await-condition.ts';
 import type { WaitCondition, WaitResult } from './wait-condition.ts';
 import type { WaitFor } from './wait-for.ts';
 
+const maxReplyChars = 4000;
 const gateVerdictRank = { open: 0, ask: 1, closed: 2 };
+
+/** A line that the step wrote. */
+export interface SentLine {
+  chatId: string;
+  seq: number;
+}
 
 type MakeCondition = (output: ToolCallResult, context: ToolContext) => WaitCondition;
 
@@ -40,15 +48,20 @@ export async function waitAfterStep(wait: WaitFor, tool: ToolDefinition, args: J
 
 async function prepare(
   { kind, value }: NonNullable<WaitFor['condition']>,
-  { waitsOn }: ToolDefinition,
+  { waitFor: actsOn }: ToolDefinition,
   args: JsonObject,
   before: ToolContext,
 ): Promise<MakeCondition> {
-  if (kind === 'file' || kind === 'process' || kind === 'reply') {
-    const condition = await { file: fileChange, process: processEnd, reply: replyIn }[kind](value, before);
+  if (kind === 'reply') {
+    const seqBefore = before.services.chats.get(value)?.lastSeq ?? 0;
+    return ({ structured }, context) =>
+      replyTo(value ? [{ chatId: value, seq: seqBefore }] : (structured as { sent: SentLine[] }).sent, context);
+  }
+  if (kind === 'file' || kind === 'process') {
+    const condition = await { file: fileChange, process: processEnd }[kind](value, before);
     return () => condition;
   }
-  const surface = waitsOn === 'phone' || (waitsOn === 'page' && kind !== 'window') ? waitsOn : 'screen';
+  const surface = actsOn === 'phone' || (actsOn === 'page' && kind !== 'window') ? actsOn : 'screen';
   const watcher = before.services.tools.watcher(surface);
   if (!watcher) throw new OstrelError('unavailable', `Nothing ran. Nothing watches the ${surface} here.`);
   return (output, context) => watcher.probe({ kind, value }, { args, output }, context);
@@ -95,15 +108,22 @@ function processEnd(nameOrPid: string): WaitCondition {
   return { everyMs: isPid ? 200 : 1000, check: async () => ((await runs()) ? undefined : `${nameOrPid} ended`) };
 }
 
-function replyIn(chatId: string, { services, agent, reader }: ToolContext): WaitCondition {
-  const seqBefore = services.chats.get(chatId)?.lastSeq ?? 0;
+/** The first answer to any of the lines, once it is written to its end. */
+function replyTo(lines: readonly SentLine[], { services, agent, reader }: ToolContext): WaitCondition {
+  const isAnswer = ({ authorId, authorKind, state }: Message) =>
+    authorId !== agent.id && authorKind !== 'system' && state !== 'streaming';
   return {
     everyMs: 250,
     check() {
-      const reply = reader
-        .lines(services.chats.messages(chatId, { afterSeq: seqBefore }))
-        .find(({ authorId, authorKind }) => authorId !== agent.id && authorKind !== 'system');
-      return reply && `${memberDisplayName(services, reply.authorId)}: "${brief(reply.body, 500)}"`;
+      for (const { chatId, seq } of lines) {
+        const reply = reader.lines(services.chats.messages(chatId, { afterSeq: seq })).find(isAnswer);
+        if (!reply) continue;
+        const rest = (left: number) =>
+          `${left} characters are left out here; chat.read {"chatId": "${chatId}", "seq": ${reply.seq}} shows all of it`;
+        const words = textPortion(reply.body, maxReplyChars, rest);
+        return `[${chatId} #${reply.seq}] ${memberDisplayName(services, reply.authorId)}: "${words}"`;
+      }
+      return undefined;
     },
   };
 }

@@ -10,7 +10,7 @@ const kinds = ['text', 'gone', 'window', 'url', 'file', 'process', 'reply'] as c
 const defaultMs = 15_000;
 
 export interface WaitFor {
-  /** Absent for a plain pause. The value of "reply" is a chat's id. */
+  /** Absent for a plain pause. The value of "reply" is a chat's id, or empty for the chats that the step writes to. */
   condition?: { kind: (typeof kinds)[number]; value: string };
   timeoutMs: number;
 }
@@ -30,7 +30,7 @@ export const waitForSchema: JsonSchema = {
 /** Refuses a wait that cannot work, before the step has run. */
 export function readWaitFor(
   given: unknown,
-  { name, waitsOn }: ToolDefinition,
+  { name, waitFor: surface }: ToolDefinition,
   args: JsonObject,
   context: ToolContext,
 ): WaitFor | undefined {
@@ -47,21 +47,19 @@ export function readWaitFor(
   const value = trimmed(given[kind]);
   if (!value && given[kind] !== true) throwBadRequest(`waitFor.${kind} is empty.`);
   if (kind === 'file' && !isAbsolute(value)) throwBadRequest('waitFor.file needs a full path.');
-  if (kind === 'url' && waitsOn !== 'page') throwBadRequest('Nothing ran. waitFor.url works only on browser steps.');
-  if ((kind === 'text' || kind === 'gone') && waitsOn === 'none') {
+  if (kind === 'url' && surface !== 'page') throwBadRequest('Nothing ran. waitFor.url works only on browser steps.');
+  if ((kind === 'text' || kind === 'gone') && (surface === 'no surface' || surface === 'chats')) {
     throwBadRequest(`Nothing ran. waitFor.${kind} needs a screen or page.`);
   }
-  return {
-    condition: { kind, value: kind === 'reply' ? requireToolChat(context, value || trimmed(args.chatId)) : value },
-    timeoutMs,
-  };
+  const asksThere = kind === 'reply' && (value || surface !== 'chats');
+  return { condition: { kind, value: asksThere ? requireToolChat(context, value) : value }, timeoutMs };
 }
 
 /** Waiting for something is a way of looking at it. */
-export function waitForNeeds(wait: WaitFor | undefined, { needs, waitsOn }: ToolDefinition): Need[] {
+export function waitForNeeds(wait: WaitFor | undefined, { needs, waitFor: surface }: ToolDefinition): Need[] {
   const { kind, value } = wait?.condition ?? {};
   if (kind === 'file') return [{ capability: 'read', path: value }];
   const onScreen =
-    kind === 'window' ? waitsOn !== 'phone' : (kind === 'text' || kind === 'gone') && waitsOn === 'screen';
+    kind === 'window' ? surface !== 'phone' : (kind === 'text' || kind === 'gone') && surface === 'screen';
   return onScreen && needs.gate !== 'computer' ? [{ capability: 'computer' }] : [];
 }

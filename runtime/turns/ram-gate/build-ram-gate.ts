@@ -3,6 +3,7 @@ import { freemem, totalmem } from 'node:os';
 import { promisify } from 'node:util';
 import type { HostMemory } from '../../../common/desktop/host-adapter.ts';
 import { OstrelError } from '../../../common/errors.ts';
+import { codingAgents } from '../../../common/models/coding-agents.ts';
 import { mebibyte } from '../../../common/sizes.ts';
 import { countOf } from '../../../common/text/cut-text.ts';
 import { unrefTimers } from '../../../common/time/timers.ts';
@@ -25,14 +26,13 @@ const minBytes = 200 * mebibyte;
 const maxPrograms = 3;
 
 /** Ours and the system's: the person cannot close these. */
-const ownAndSystem = new Set([
+const ownAndSystem = new Set<string>([
   'tamsel',
   'tamsel helper',
   'tamsel helper (renderer)',
   'tamsel helper (gpu)',
   'tamseldesktopbroker',
-  'claude',
-  'codex',
+  ...Object.values(codingAgents).map(({ program }) => program),
   'system',
   'registry',
   'memory compression',

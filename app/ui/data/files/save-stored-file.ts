@@ -62,6 +62,7 @@ async function saveOverLink(file: SavedFile, onProgress?: (share: number) => voi
   else if (!(await sendToPhone(file, onProgress))) throw new Error(cannotSaveText);
 }
 
+/** In a browser or a PC's window. A phone's app takes only what is stored: `saveStoredFile`. */
 export function saveBlob(blob: Blob, name: string): void {
   // An object address has the page's origin, so it gets no type that could run.
   const address = URL.createObjectURL(blob.slice(0, blob.size, 'application/octet-stream'));

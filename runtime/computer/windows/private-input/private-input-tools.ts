@@ -113,7 +113,7 @@ const enterInputTool = screenTool({
   does: 'sends',
   shows: 'inside',
   worksWhen: onWindows('Entering an input recording on a PC works on Windows for now. Nothing was touched.'),
-  waitsOn: 'screen',
+  waitFor: 'screen',
   windows: ({ window }) => [window],
   summary: ({ secret }, context) =>
     withSecretNames(

@@ -37,7 +37,8 @@ export async function scanThisPc(accounts: AccountsService): Promise<Scan> {
 async function detectCli(accounts: AccountsService, provider: CliProvider): Promise<DetectedCli> {
   const program = await accounts.services.finder.find(codingAgents[provider].program);
   if (!program) return { provider };
-  const status = await cliLoginStatus(accounts, provider, program).catch(() => ({}));
+  const readStatus = loginStatus[codingAgents[provider].engine];
+  const status = await readStatus(accounts, provider, program).catch(() => ({}));
   if (status === 'timed-out') return { provider, path: program.path };
   // A program that cannot be started now is installed all the same: the page would install it again.
   const { code, stdout, stderr } = await run(accounts, program, ['--version'], { owner: `detect:${provider}` }).catch(
@@ -48,23 +49,25 @@ async function detectCli(accounts: AccountsService, provider: CliProvider): Prom
   return dropUndefined({ provider, path: program.path, version, ...status });
 }
 
-async function cliLoginStatus(
-  accounts: AccountsService,
-  provider: CliProvider,
-  program: CliExecutable,
-): Promise<LoginStatus | 'timed-out'> {
-  const owner = `detect:${provider}-status`;
-  if (provider === 'codex') {
-    const result = await run(accounts, program, ['login', 'status'], { owner });
+/** By the engine of the coding agent, whether the PC's own login is signed in. */
+const loginStatus: Record<
+  (typeof codingAgents)[CliProvider]['engine'],
+  (accounts: AccountsService, provider: CliProvider, program: CliExecutable) => Promise<LoginStatus | 'timed-out'>
+> = {
+  async codex(accounts, provider, program) {
+    const result = await run(accounts, program, ['login', 'status'], { owner: `detect:${provider}-status` });
     return result.timedOut ? 'timed-out' : readCodexLoginStatus(result);
-  }
-  if (provider === 'claude') {
+  },
+  async claude(accounts, provider, program) {
     // Killed while it renews its token, Claude Code would lose the login.
-    const result = await run(accounts, program, ['auth', 'status', '--json'], { owner, graceMs: 90 * secondMs });
+    const options = { owner: `detect:${provider}-status`, graceMs: 90 * secondMs };
+    const result = await run(accounts, program, ['auth', 'status', '--json'], options);
     return result.timedOut ? 'timed-out' : readClaudeLoginStatus(result);
-  }
-  return { loggedIn: await accounts.signIns.acp.probe(provider) };
-}
+  },
+  async acp(accounts, provider) {
+    return { loggedIn: await accounts.signIns.acp.probe(provider) };
+  },
+};
 
 async function detectTailscale(accounts: AccountsService): Promise<Scan['tailscale']> {
   const program = await accounts.services.finder.find('tailscale');

@@ -1,6 +1,5 @@
 import { throwBadRequest } from '../../../../common/errors.ts';
 import { isAcpProvider } from '../../../../common/models/coding-agents.ts';
-import { isPlanProvider } from '../../../../common/models/providers.ts';
 import type { Account } from '../../../../common/records/account.ts';
 import type { AccountsService } from '../accounts-service.ts';
 
@@ -20,7 +19,7 @@ export class SignOuts {
     }
     this.#leaving.add(id);
     try {
-      if (isPlanProvider(before.provider)) await accounts.signIns.cli.logout(before);
+      await accounts.signIns.cli.logout(before);
       const account = accounts.require(id);
       accounts.signIns.homes.markSignedOut(account);
       const state = account.enabled ? 'needs_login' : 'disabled';

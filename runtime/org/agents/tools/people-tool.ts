@@ -1,4 +1,3 @@
-import { dropUndefined } from '../../../../common/columns.ts';
 import { humanId, ownerEntryId } from '../../../../common/ids.ts';
 import type { JsonObject } from '../../../../common/json.ts';
 import type { Person } from '../../../../common/records/person.ts';
@@ -39,22 +38,39 @@ export const listPeopleTool = defineTool({
   },
 });
 
+/** What agents read of each field of a colleague, in this order. */
+const facts: Record<keyof Person, 'unsaid' | ((person: Person, context: ToolContext, reader: Reader) => JsonObject)> = {
+  id: ({ id }) => ({ id }),
+  name: ({ id, name }, context) => ({ name: id === humanId ? displayNameOf(context, id) : name }),
+  role: ({ role }) => (role === 'ceo' ? { role } : {}),
+  title: ({ title }) => (title ? { title } : {}),
+  managerId({ managerId }, context, reader) {
+    const manager = managerId && context.services.agents.get(managerId);
+    const isShown = managerId && (!manager || reader.seesAgent(manager));
+    return isShown ? { manager: `${displayNameOf(context, managerId)} (${managerId})` } : {};
+  },
+  status: ({ status }) => (status === 'invited' ? { joined: false } : {}),
+  avatar: 'unsaid',
+  owner: 'unsaid',
+  roleSince: 'unsaid',
+  scopes: 'unsaid',
+  asMember: 'unsaid',
+  createdAt: 'unsaid',
+  updatedAt: 'unsaid',
+  joinedAt: 'unsaid',
+  revokedAt: 'unsaid',
+  devices: 'unsaid',
+  fromEmployer: 'unsaid',
+};
+
 function listedPerson(context: ToolContext, reader: Reader, person: Person): JsonObject {
-  const { id, name, role, title, managerId, status } = person;
-  const manager = managerId && context.services.agents.get(managerId);
-  const isManagerShown = managerId && (!manager || reader.seesAgent(manager));
-  return dropUndefined({
-    id,
-    name: id === humanId ? displayNameOf(context, id) : name,
-    role: role === 'ceo' ? role : undefined,
-    title: title || undefined,
-    manager: isManagerShown ? `${displayNameOf(context, managerId)} (${managerId})` : undefined,
-    joined: status === 'invited' ? false : undefined,
-    ...(reader.isOwner && {
-      ...(id === humanId && { pc: 'this PC' }),
-      ...reachedOn(placeOfCalendar(context.services, id)),
-    }),
-  });
+  const told = Object.values(facts).map((fact) => (fact === 'unsaid' ? {} : fact(person, context, reader)));
+  const { id } = person;
+  const place = reader.isOwner && {
+    ...(id === humanId && { pc: 'this PC' }),
+    ...reachedOn(placeOfCalendar(context.services, id)),
+  };
+  return Object.assign({}, ...told, place);
 }
 
 function reachedOn(place: CalendarPlace) {

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { humanId } from '../../../../common/ids.ts';
 import type { JsonObject } from '../../../../common/json.ts';
 import { toolsOf } from '../../../../tests/support/call-tool.ts';
@@ -30,6 +30,20 @@ test('a line is held where the person wrote meanwhile, and still reaches its oth
     ok: true,
     sent: [{ seq: 2 }],
   });
+});
+
+test('a question to a colleague in another chat brings their whole answer in the same call', async () => {
+  const { services, call, chatId, chat, say, mara, ben } = await setUp();
+  const aside = chat([mara, ben], { humans: false });
+  const asked = call('chat.send', { to: aside, text: 'Oak or ash?', waitFor: { reply: true } });
+  await vi.waitUntil(() => services.chats.messages(aside).length === 1);
+  say(chatId, 'Something else');
+  const answer = say(aside, 'Oak', { authorId: ben });
+  services.chats.messageStore.update({ ...answer, state: 'streaming' });
+  const looks = vi.spyOn(services.chats, 'messages');
+  await vi.waitUntil(() => looks.mock.calls.length > 1);
+  services.chats.messageStore.update({ ...answer, body: 'Oak is too heavy, so ash' });
+  expect((await asked).text).toContain(`it came – [${aside} #2] Ben: "Oak is too heavy, so ash".`);
 });
 
 test('a chat that the agent is not in stays closed to every tool', async () => {

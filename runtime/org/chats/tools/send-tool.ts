@@ -15,6 +15,7 @@ import { reversibleEffect } from '../../../tools/tool-effect.ts';
 import { filledText } from '../../../tools/tool-fields.ts';
 import type { ToolCallResult } from '../../../tools/tool-result.ts';
 import { errorResult, jsonResult } from '../../../tools/tool-result.ts';
+import type { SentLine } from '../../../tools/waits/wait-after-step.ts';
 import { readSeqOf } from '../../agent-texts/unread.ts';
 import { chatBlockTarget, whyNoTarget } from '../../chat-blocks/chat-block-target.ts';
 import type { NewLineSince } from '../../chat-blocks/new-lines-since.ts';
@@ -34,7 +35,7 @@ interface Line {
 }
 
 interface Outcome {
-  sent: { chatId: string; seq: number; messageId: string; task?: string }[];
+  sent: (SentLine & { messageId: string; task?: string })[];
   heldIn: { chatId: string; newLines: string }[];
   /** The marks of the lines that it quotes. */
   quotes: string;
@@ -72,7 +73,7 @@ export const sendChatTool = defineTool({
   does: 'adds',
   shows: 'theirs',
   needs: {},
-  waitsOn: 'none',
+  waitFor: 'chats',
   refusedToGuests: guestsStandApart,
   refusedNow(context, { to, text }) {
     if (!text.trim()) return 'Nothing to send: text is empty.';

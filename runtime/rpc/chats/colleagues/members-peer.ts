@@ -28,7 +28,7 @@ import { changeMembers, getNotes, openThread, saveNotes } from '../register-chat
 
 const contracts = { ...chatMethods, ...messageMethods, ...chatNotesMethods, ...blockMethods, ...taskMethods };
 
-/** Each as on a colleague's phone. */
+/** Each as on a colleague's phone. Whose PCs may ask it stands in `peerRights`. */
 const asked: { [Name in AskedMethod]: Handler<Name> } = {
   'chats.members': changeMembers,
   'chats.thread': openThread,

@@ -1,5 +1,9 @@
 import { hasAnswered } from '../../../../../common/models/accounts/blocked.ts';
-import { type CliProvider, signsInByTerminal } from '../../../../../common/models/coding-agents.ts';
+import {
+  type CliProvider,
+  type InstallableCli,
+  signsInByTerminal,
+} from '../../../../../common/models/coding-agents.ts';
 import { isPlanProvider, providerName } from '../../../../../common/models/providers.ts';
 import type { Account } from '../../../../../common/records/account.ts';
 import { capitalized } from '../../../../../common/text/cut-text.ts';
@@ -17,7 +21,8 @@ export const planBrands: Record<ButtonPlan, string> = { claude: 'Claude', codex:
 export const installHints: Partial<Record<CliProvider, string>> = {
   'grok-cli': 'for SuperGrok or X Premium+',
   'kimi-cli': 'for a Kimi membership',
-};
+  'gemini-cli': undefined,
+} satisfies Record<Exclude<InstallableCli, ButtonPlan>, string | undefined>;
 
 const knownPlans = ['ultra', 'max', 'pro', 'plus', 'team', 'business', 'enterprise', 'free'];
 

@@ -43,7 +43,7 @@ export function PlanRows({ provider, accounts, running, detection, connections }
     const cli = clis.find((one) => one.provider === provider);
     // The plan's button says the same.
     if (connections && hasPlanButton(provider) && !cli?.loggedIn) return null;
-    const offered = hasPlanButton(provider) || (!connections && provider in installHints);
+    const offered = hasPlanButton(provider) || (!connections && installHints[provider] !== undefined);
     return offered || cli?.path ? <CliRow provider={provider} detection={detection} byPlan={connections} /> : null;
   }
   return (
