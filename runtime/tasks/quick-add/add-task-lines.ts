@@ -34,7 +34,7 @@ export async function addTaskLines(
 ): Promise<{ tasks: TaskView[]; failed: string[] }> {
   const { text, quest, pasted } = request;
   const typed = text.trim();
-  const { origin, quote, partner } = lineOrigin(services, request.from, authorId, typed !== '');
+  const { origin, quote, partner, about } = lineOrigin(services, request.from, authorId, typed !== '');
   const to = request.to === 'me' ? authorId : partner;
   const items: LineItem[] =
     quote && !typed
@@ -59,7 +59,7 @@ export async function addTaskLines(
       attachments: index === 0 ? files : [],
     };
     try {
-      tasks.push(quickTask(services, { ...line, quest, to, origin, quote, pasted }, authorId).task);
+      tasks.push(quickTask(services, { ...line, quest, to, origin, quote, about, pasted }, authorId).task);
     } catch (error) {
       failures.push({ title, error });
     }
@@ -70,14 +70,14 @@ export async function addTaskLines(
 
 /**
  * What the author may not see reads exactly like what does not exist. `partner` is the person to whom they said it, alone
- * with them.
+ * with them; `about` the line that the words answer.
  */
 function lineOrigin(
   services: Services,
   from: LineFrom | undefined,
   authorId: string,
   hasWords: boolean,
-): { origin?: Origin; quote?: Message; partner?: string } {
+): { origin?: Origin; quote?: Message; partner?: string; about?: Message } {
   if (from === undefined) return {};
   if (typeof from === 'string') return { origin: { ...origins[from] } };
   const originOf = (chatId: string) => chatOrigin(chatId, chatTitleOf(services, chatId, humanId));
@@ -91,7 +91,9 @@ function lineOrigin(
   // What they say themselves is for the other one. Of what was said to them, they decide.
   const partner =
     hasWords || quote.authorId === authorId ? onlyPartner(services, quote.conversationId, authorId) : undefined;
-  return { origin: originOf(quote.conversationId), quote, partner };
+  const answered = quote.replyTo ? services.chats.message(quote.replyTo) : undefined;
+  const about = hasWords ? quote : answered && readsTime({ times }, answered.createdAt) ? answered : undefined;
+  return { origin: originOf(quote.conversationId), quote, partner, about };
 }
 
 /** Nothing when the author does not read the chat at all. */

@@ -27,6 +27,8 @@ interface QuickInput extends Pick<NewTask, 'at' | 'minutes' | 'clientId'> {
   origin?: Origin;
   /** The line it was made from. */
   quote?: Message;
+  /** The line that its words answer. */
+  about?: Message;
   /** Some of it was pasted. */
   pasted?: boolean;
 }
@@ -41,11 +43,11 @@ export function quickTask(services: Services, input: QuickInput, callerId: strin
   const stored = clientId ? services.tasks.repo.byClientId(clientId) : undefined;
   if (stored) return { task: services.tasks.requireView(stored.id) };
 
-  const { quote } = input;
+  const { quote, about } = input;
   const isQuote = quote?.body.trim() === text;
   const words = titleAndNotes(text, attachments);
-  // Whoever gets the work reads its notes first, and "this" in its title may be the line.
-  if (quote && !isQuote) words.notes = presentTexts([words.notes, quotedNote(services, quote)]).join('\n\n');
+  // Whoever gets the work reads its notes first, and "this" in its title may be that line.
+  if (about) words.notes = presentTexts([words.notes, quotedNote(services, about)]).join('\n\n');
   const work = { ...words, ...assigneeFields(services, input, words.title, callerId) };
   // Placing begins after the commit, so the room has its first line before anybody is handed the work.
   const { id } = services.db.tx(() => {

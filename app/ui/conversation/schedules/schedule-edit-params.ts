@@ -33,7 +33,7 @@ export function scheduleEditParams(schedule: Schedule, edit: ScheduleEdit): Sent
   if (body === '') return undefined;
   const conversationId = changed(edit.conversationId, schedule.conversationId);
   const ofMessage = schedule.kind === 'message' && {
-    pasted: body && edit.pasted,
+    pasted: body && edit.pasted?.length ? edit.pasted : undefined,
     conversationId,
     priority: changed(edit.level, scheduleLevel(schedule)),
   };

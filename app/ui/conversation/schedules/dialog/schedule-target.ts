@@ -65,7 +65,14 @@ export async function saveScheduleDraft(
     if (changes) await rpc.call('schedules.update', changes);
   } else if (spec) {
     const [priority, ultra] = [level === 'normal' ? undefined : level, copyOf?.payload.ultra || undefined];
-    await rpc.call('messages.schedule', { conversationId: chatId, body, spec, priority, ultra, pasted });
+    await rpc.call('messages.schedule', {
+      conversationId: chatId,
+      body,
+      spec,
+      priority,
+      ultra,
+      pasted: pasted.length > 0 ? pasted : undefined,
+    });
     showToast({ title: 'Message scheduled' }, 3000);
   }
 }

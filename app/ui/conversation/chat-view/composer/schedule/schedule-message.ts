@@ -31,7 +31,7 @@ export async function scheduleMessage(chat: Chat, as?: MessageLevel): Promise<vo
         body,
         spec,
         priority: level === 'normal' ? undefined : level,
-        pasted,
+        pasted: pasted?.length ? pasted : undefined,
       });
       if (draftOf(chat.id).text === text) {
         updateDraft(chat.id, { text: '', level: 'normal', replyTo: undefined });
