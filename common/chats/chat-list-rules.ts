@@ -20,16 +20,17 @@ export function sortChats(chats: readonly ChatSummary[], nameOf: (chat: ChatSumm
 }
 
 export function compareChatRecency(a: ChatSummary, b: ChatSummary): number {
-  return (
-    Number(isEmptyDirect(a)) - Number(isEmptyDirect(b)) ||
-    (b.lastMessageAt ?? b.createdAt) - (a.lastMessageAt ?? a.createdAt)
-  );
+  return Number(isEmptyDirect(a)) - Number(isEmptyDirect(b)) || lastActivity(b) - lastActivity(a);
+}
+
+export function lastActivity({ lastMessageAt, createdAt }: Pick<ChatSummary, 'lastMessageAt' | 'createdAt'>): number {
+  return lastMessageAt ?? createdAt;
 }
 
 /** `isBusy`: an agent works there. */
 export function isRecentChat(chat: ChatSummary, now: number, isBusy: boolean): boolean {
   if (chat.pinned || isGoingOn(chat, isBusy)) return true;
-  return now - (chat.lastMessageAt ?? chat.createdAt) < olderAfterDays * dayMs;
+  return now - lastActivity(chat) < olderAfterDays * dayMs;
 }
 
 /** Somebody works in the chat or waits there, so nothing folds it away. */

@@ -44,7 +44,7 @@ export function protocolFor(provider: string | undefined): ConnectionProtocol {
 export const connectionIdPattern = /^[a-z][a-z0-9-]{0,39}$/;
 export const connectionKeyPattern = /^secret:\/\/[A-Za-z0-9_-]+$/;
 
-interface ConnectionModel {
+export interface ConnectionModel {
   id: string;
   name?: string;
   uses?: ModelUse[];

@@ -1,4 +1,5 @@
 import { eachField } from '../columns.ts';
+import type { NothingElse } from '../nothing-else.ts';
 import { typedLabel } from './accounts/account-labels.ts';
 import { type ConnectionEntry, connectionProtocols, protocolFor } from './connection-entry.ts';
 import { entryForConnectionId, localServerByUrl, providerByBaseUrl } from './provider-catalog.ts';
@@ -15,18 +16,21 @@ export interface Connection {
 
 /** What the entry leaves out comes from the known provider of its id. */
 export function resolveConnection(id: string, entry: ConnectionEntry): Connection | { problem: string } {
+  // The catalog takes the models.
+  const { name, protocol: ownProtocol, url, key, models: _, ...others } = entry;
+  others satisfies NothingElse;
   const known = entryForConnectionId(id);
-  const protocol = entry.protocol ?? protocolFor(known?.provider);
-  const baseUrl = entry.url?.trim().replace(/\/+$/, '') || known?.base;
+  const protocol = ownProtocol ?? protocolFor(known?.provider);
+  const baseUrl = url?.trim().replace(/\/+$/, '') || known?.base;
   if (!baseUrl && (protocol === 'openai-chat' || protocol === 'decision')) return { problem: `${id} needs a url` };
 
   const localServer = localServerByUrl(baseUrl ?? '');
   const served = (providerByBaseUrl(baseUrl ?? '') ?? localServer ?? known)?.provider;
   const isServed = served && protocol === 'openai-chat' && protocolFor(served) === protocol;
-  const secretId = entry.key?.trim() || undefined;
+  const secretId = key?.trim() || undefined;
   return eachField<Connection>({
     provider: isServed ? served : connectionProtocols[protocol].provider,
-    label: typedLabel(entry.name) || known?.name || id,
+    label: typedLabel(name) || known?.name || id,
     auth: localServer || known?.kind === 'local' ? 'local' : secretId ? 'api_key' : 'none',
     baseUrl,
     secretId,

@@ -1,5 +1,4 @@
 // Reads the settings section `routing`. A choice is "auto", "off", "local" (this PC), a login option or a model.
-import type { Settings } from '../settings/settings.ts';
 import { canBeOff, type ModelUse } from './model-uses.ts';
 
 type Routing = Partial<Record<ModelUse, string>>;
@@ -18,11 +17,6 @@ export function effectiveRouting(routing: Routing, use: ModelUse): string {
 export function pinnedRouting(routing: Routing, use: ModelUse): string | undefined {
   const choice = routingOf(routing, use);
   return choice === 'auto' || choice === 'off' ? undefined : choice;
-}
-
-/** The live call hears and speaks on this PC instead of through a realtime model. */
-export function realtimeOff({ voice, routing }: Pick<Settings, 'voice' | 'routing'>): boolean {
-  return voice.realtime !== 'auto' || routingOf(routing, 'voice') === 'local';
 }
 
 /** Dictation may go through the ChatGPT plan. */

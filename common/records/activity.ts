@@ -6,6 +6,7 @@ import type { SplitGroup, SplitPart } from './split.ts';
 export interface LiveActivity {
   agentId: string;
   runId: string;
+  /** An answer that was cut off and taken up again began with an earlier turn (`wholeRun`). */
   startedAt: number;
   conversationId?: string;
   /** The chats it works in. */

@@ -1,3 +1,4 @@
+import type { NewServerEntry } from '../connectors/server-entry.ts';
 import { type ConnectorTransport, transports } from '../connectors/transports.ts';
 import { cleanName } from '../text/clean-name.ts';
 import { brief } from '../text/cut-text.ts';
@@ -52,18 +53,7 @@ export interface ConnectorTarget {
 /** A server as `mcp.json` holds it. The service checks what is in `entry`. */
 export interface NewConnector {
   name: string;
-  entry: NewConnectorEntry;
-}
-
-export interface NewConnectorEntry {
-  url?: string;
-  serverUrl?: string;
-  headers?: Record<string, string>;
-  command?: string;
-  args?: string[];
-  cwd?: string;
-  env?: Record<string, string>;
-  resultProjection?: Record<string, { rowsField: string; fields: string[] }>;
+  entry: NewServerEntry;
 }
 
 export const maxAddedConnectors = 40;

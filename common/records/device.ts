@@ -10,6 +10,7 @@ import {
 import type { DeviceStatus } from '../devices/device-status.ts';
 import { isPlainObject, type JsonObject } from '../json.ts';
 import { unturned } from '../text/unturned.ts';
+import { type DeviceCaps, readCaps } from './device-caps.ts';
 
 export const awayReasons = ['quit', 'update', 'session-end'] as const;
 const relations = ['ceo', 'employee', 'colleague'] as const;
@@ -42,8 +43,7 @@ export interface Device extends PcRelation {
   /** The raw Ed25519 key in base64url. */
   publicKey?: string;
   addresses: string[];
-  /** What a PC tells all that it links with, also other people's: its version, what it can do. How busy it is stands in `PeerLoad`. */
-  caps: JsonObject;
+  caps: DeviceCaps;
   status: DeviceStatus;
   self: boolean;
   n?: number;
@@ -135,7 +135,7 @@ export function deviceFromRow(row: Row): Device {
     fingerprint: String(row.fingerprint),
     publicKey: row.public_key ? String(row.public_key) : undefined,
     addresses: jsonList<string>(row.addresses),
-    caps: jsonObject<JsonObject>(row.caps) ?? {},
+    caps: readCaps(jsonObject<JsonObject>(row.caps) ?? {}),
     status: row.status as DeviceStatus,
     self: intToBool(row.self),
     n: numberOrUndefined(row.n),
@@ -151,6 +151,14 @@ export function deviceFromRow(row: Row): Device {
 
 export function isOtherPc(device: Pick<Device, 'kind' | 'self'>): boolean {
   return device.kind === 'pc' && !device.self;
+}
+
+export type LinkablePhone = Device & { publicKey: string };
+
+/** A phone whose app links with this PC by a key of its own, as against one that only opens the web app. */
+export function isLinkablePhone(device: Device | undefined): device is LinkablePhone {
+  if (!device?.publicKey || device.kind !== 'phone' || device.self) return false;
+  return device.revokedAt === undefined && device.status !== 'revoked';
 }
 
 /** Whether it belongs to the person at `self`. Of phones and browsers, nothing else tells. */

@@ -1,6 +1,7 @@
 import { eachField, jsonObject, type Row, textOrUndefined } from '../columns.ts';
 import type { JsonObject } from '../json.ts';
 import type { Origin } from '../origin.ts';
+import type { CostBasis } from './run-cost.ts';
 
 const stages = {
   queued: 'goes on',
@@ -40,7 +41,7 @@ export interface Run {
   cacheWriteTokens?: number;
   modelCalls?: number;
   costUsd?: number;
-  costBasis?: string;
+  costBasis?: CostBasis;
   notionalUsd?: number;
   error?: string;
   summary?: string;

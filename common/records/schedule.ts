@@ -7,32 +7,40 @@ import { unturned } from '../text/unturned.ts';
 /** A reminder is an agent's note to itself that comes back as a wake; a message is posted into a chat. */
 type ScheduleKind = 'reminder' | 'message';
 
-/** Of the texts, a reminder has only its `note`; the others are a message's. */
-export interface SchedulePayload {
-  note?: string;
-  body?: string;
-  /** Whom the message names, as it was written. */
+/** What the writer of a message chooses beside its text and time. Whoever stores, changes or copies one is asked for each. */
+export interface ChosenForMessage {
+  /** Whom it names, as it was written. */
   mentions?: string[];
   /** Where a person's message holds what they pasted, which may be somebody else's words. */
   pasted?: MarkRange[];
   priority?: Exclude<MessagePriority, 'normal'>;
   silent?: true;
   ultra?: true;
+}
+
+/** What goes out with a message. */
+export interface MessagePayload extends ChosenForMessage {
+  body?: string;
   /** A script wrote it: the message goes out marked as a script's. */
   byScript?: true;
-  /** The model at home that the person had picked for the words it is from: no other is told of it, or woken by it. */
-  toldAtHome?: string;
   /** A partner wrote the message, at this PC of theirs. */
   pc?: string;
+  /** The model at home that the person had picked for the words it is from: no other is told of it, or woken by it. */
+  toldAtHome?: string;
   /** The colleagues for whom an agent set it. */
   behind?: string[];
+  /** The lines of turns for others that the owner had answered then. */
+  answers?: string[];
+}
+
+export interface SchedulePayload extends MessagePayload {
+  /** All that a reminder says. */
+  note?: string;
   /** An agent set it in a turn that no person, colleague or customer had a word in. */
   unasked?: true;
   /** A routine that an agent set by itself, in a turn that carried out somebody's order. */
   inherits?: true;
   looks?: Looks;
-  /** The lines of turns for others that the owner had answered then. */
-  answers?: string[];
   /** The archived agents that had it, the last one last. It goes back to whichever is restored. */
   left?: string[];
   /** The name of a reminder's chat, once that was deleted. */
@@ -89,6 +97,11 @@ export interface ShownSchedule extends Schedule {
   /** Newest first. */
   recentRuns?: ScheduleRun[];
   nextRuns?: number[];
+}
+
+/** What it says when it comes. */
+export function scheduleText({ kind, payload, title }: Pick<Schedule, 'kind' | 'payload' | 'title'>): string {
+  return (kind === 'reminder' ? payload.note : payload.body) || title;
 }
 
 export function scheduleFromRow(row: Row): Schedule {

@@ -6,59 +6,75 @@ import { isRequest } from './is-request.ts';
 import type { GrantKind } from './lasting-grant.ts';
 import type { Task } from './task.ts';
 
-interface Answer {
-  /** For this step and its series, for good, or for whatever else the same tool is asked about money. */
-  holds: 'once' | 'always' | 'cost';
-  isOpen(request: Asked): boolean;
-  label(request: Asked): string;
-}
-
-interface No extends Answer {
-  runs: false;
-}
-
-/** The step goes on. */
-interface Yes extends Answer {
-  runs: true;
-  /** One step alone goes on by it: the one that has waited longest or, where none waits any more, the next. */
-  isForOne: boolean;
-  /** With what it lets the same step through that comes again, beside what it opens for good. */
-  kept: KeptYes | 'nothing';
-  /** How long it opens the login that the step uses: signing in takes several steps. */
-  loginMs: number;
-  /** With what "The same step goes through now" ends for its agent. */
-  often: '' | ' – once';
-}
-
+/** A yes for the same step when it comes again, beside what was opened for good. */
 export interface KeptYes {
   forMs: number;
   /** What the person has clicked, as the agent reads it when the step runs by this. */
   clicked: string;
 }
 
-const keptOnce: KeptYes = { forMs: dayMs, clicked: 'Allow once' };
+interface Extent {
+  /** No plain line may give it, it can be taken back, and what waits is judged anew. */
+  outlastsStep: boolean;
+  /** One step alone goes on by it: the one that has waited longest or, where none waits any more, the next. */
+  isForOne: boolean;
+  /** It is a yes to what the question showed, and to nothing that has changed since. Else it is one to all such steps. */
+  isForShown: boolean;
+  kept: KeptYes | 'nothing';
+  /** How long it opens the login that the step uses: signing in takes several steps. */
+  loginMs: number;
+  /** "Allowed: … (once)" */
+  often: string;
+}
+
 const forGood = Number.POSITIVE_INFINITY;
+const keptOnce: KeptYes = { forMs: dayMs, clicked: 'Allow once' };
+
+/** For what an answer holds, and how long. All that follows from a yes is taken from here. */
+const extents = {
+  /** This step and its series. */
+  once: {
+    outlastsStep: false,
+    isForOne: true,
+    isForShown: true,
+    kept: keptOnce,
+    loginMs: dayMs,
+    often: 'once',
+  },
+  always: {
+    outlastsStep: true,
+    isForOne: false,
+    isForShown: false,
+    kept: 'nothing',
+    loginMs: forGood,
+    often: 'always',
+  },
+  /** Whatever else the same tool is asked about money. The rest that the step needs is allowed once. */
+  cost: {
+    outlastsStep: true,
+    isForOne: true,
+    isForShown: false,
+    kept: keptOnce,
+    loginMs: dayMs,
+    often: 'it costs nothing',
+  },
+} satisfies Record<string, Extent>;
+
+interface Answer {
+  /** The step goes on. */
+  runs: boolean;
+  holds: keyof typeof extents;
+  isOpen(request: Asked): boolean;
+  label(request: Asked): string;
+}
 
 /** The answers, in the order of their buttons. What each leaves behind stands in `answer-request.ts`. */
 const choices = {
-  once: {
-    runs: true,
-    holds: 'once',
-    isForOne: true,
-    kept: keptOnce,
-    loginMs: dayMs,
-    often: ' – once',
-    isOpen: ({ unpaid }) => !unpaid,
-    label: () => 'Allow once',
-  },
+  once: { runs: true, holds: 'once', isOpen: ({ unpaid }) => !unpaid, label: () => 'Allow once' },
   // This tool of an app costs nothing, now and later.
   free: {
     runs: true,
     holds: 'cost',
-    isForOne: true,
-    kept: keptOnce,
-    loginMs: dayMs,
-    often: '',
     isOpen: (request) => needsOf(request).some(({ tool }) => tool),
     label: () => 'This costs nothing',
   },
@@ -72,20 +88,12 @@ const choices = {
   setting: {
     runs: true,
     holds: 'always',
-    isForOne: false,
-    kept: 'nothing',
-    loginMs: forGood,
-    often: '',
     isOpen: (request) => mayLast(request) && placesOf(request).every(({ kind }) => placeKinds[kind].bySetting),
     label: (request) => `${alwaysFor(request)}: ${requestLabel(request)}`,
   },
   place: {
     runs: true,
     holds: 'always',
-    isForOne: false,
-    kept: 'nothing',
-    loginMs: forGood,
-    often: '',
     isOpen(request) {
       const places = placesOf(request);
       return mayLast(request) && places.length > 0 && places.every(({ kind }) => placeKinds[kind].keptIn !== 'nowhere');
@@ -97,7 +105,7 @@ const choices = {
     },
   },
   decline: { runs: false, holds: 'once', isOpen: () => true, label: () => 'Decline' },
-} satisfies Record<string, Yes | No>;
+} satisfies Record<string, Answer>;
 
 export type RequestChoice = keyof typeof choices;
 export type YesChoice = {
@@ -311,35 +319,26 @@ export function isAlways(choice: unknown): choice is LastingChoice {
   return choiceOf(choice)?.holds === 'always';
 }
 
-/** No plain line may give it. It can be taken back, and what waits is judged anew. */
+/** It can be taken back, and no plain line may give it. */
 export function isForGood(choice: unknown): boolean {
   const known = choiceOf(choice);
-  return known !== undefined && outlastsStep[known.holds];
+  return known !== undefined && extents[known.holds].outlastsStep;
 }
 
-const outlastsStep: Record<Answer['holds'], boolean> = { once: false, always: true, cost: true };
-
-export function isForOneStep(choice: unknown): boolean {
+/** How far a yes reaches. Nothing for what is none, or was given by a later version. */
+export function extentOf(choice: YesChoice): Extent;
+export function extentOf(choice: unknown): Extent | undefined;
+export function extentOf(choice: unknown): Extent | undefined {
   const known = choiceOf(choice);
-  return known?.runs === true && known.isForOne;
-}
-
-/** Nothing where the answer keeps none, or a later version gave it. */
-export function keptYes(choice: unknown): KeptYes | undefined {
-  const known = choiceOf(choice);
-  return known?.runs && known.kept !== 'nothing' ? known.kept : undefined;
-}
-
-export function yesOf(choice: YesChoice): Yes {
-  return choices[choice];
+  return known?.runs ? extents[known.holds] : undefined;
 }
 
 /** Of those that end. */
 export const longestLoginMs = Math.max(
-  ...Object.values<Yes | No>(choices).flatMap((one) => (one.runs && one.loginMs < forGood ? one.loginMs : [])),
+  ...Object.values(extents).flatMap(({ loginMs }) => (loginMs < forGood ? loginMs : [])),
 );
 
-function choiceOf(choice: unknown): Yes | No | undefined {
+function choiceOf(choice: unknown): Answer | undefined {
   const known = requestChoices.find((one) => one === choice);
   return known && choices[known];
 }

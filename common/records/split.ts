@@ -166,7 +166,7 @@ export type PartRun = Pick<
 >;
 
 export interface SplitPartView extends SplitPart {
-  /** Its newest run. */
+  /** Its newest run, with the time and cost of them all (`wholeRun`). */
   run?: PartRun;
   runs: number;
 }

@@ -114,6 +114,15 @@ interface DeviceSettings {
 
 export type SettingsSection = keyof Settings;
 
+/** The names of an object's fields; none of a list, and of an object whose entries have names of the person's. */
+export type FieldsOf<Value> = Value extends readonly unknown[]
+  ? never
+  : Value extends object
+    ? string extends keyof Value
+      ? never
+      : keyof Value & string
+    : never;
+
 type Patch<Value> = Value extends unknown[]
   ? Value
   : Value extends object

@@ -7,13 +7,6 @@ export const msPerSpokenChar = 65;
 /** A recording with less of it holds no voice. */
 export const leastVoiceMs = 160;
 
-/** How many milliseconds stand out from the recording's own noise. */
-export function speechMs(samples: Float32Array, sampleRate: number): number {
-  const meter = new VoiceMeter(sampleRate);
-  meter.add(samples);
-  return meter.voicedMs();
-}
-
 /** Keeps the level of each whole frame, as it is and after two high-pass filters, which take out hum. */
 export class VoiceMeter {
   readonly #frameLength: number;

@@ -1,5 +1,6 @@
 // Whether a person's to-do needs them now, and when that changes: asked by the page's lists and badges, and by the app's icon.
 import { humanId } from '../ids.ts';
+import type { Timing } from '../methods/task-fields.ts';
 import type { Task } from '../records/task.ts';
 import { hourMs } from '../time/durations.ts';
 import { addDays, localDate, localInstant } from '../time/local-time.ts';
@@ -31,16 +32,19 @@ export function attentionOf(task: Task, moment: Moment, person = humanId): Atten
 }
 
 /** When one of these to-dos may need the person more than now. */
-export function nextAttentionAt(todos: readonly Task[], moment: Moment): number | undefined {
+export function nextAttentionAt(todos: readonly Task[], moment: Moment, person = humanId): number | undefined {
   const changes = todos
-    .filter(isHumanTodo)
-    .flatMap((todo) => stagesOf(todo, moment, humanId).map(({ from }) => from))
+    .filter((todo) => isTodoOf(todo, person))
+    .flatMap((todo) => stagesOf(todo, moment, person).map(({ from }) => from))
     .filter((from) => from > moment.now);
   return changes.length > 0 ? Math.min(...changes) : undefined;
 }
 
 /** In their order. Before the first one, a to-do does not count at all yet. */
-function stagesOf({ at, widget, createdBy }: Task, { endOfDay }: Moment, person: string): Stage[] {
+function stagesOf(task: Task, { endOfDay }: Moment, person: string): Stage[] {
+  const { widget, createdBy } = task;
+  // Of its times, how long it takes changes nothing.
+  const { at }: Timing = { at: task.at, minutes: task.minutes };
   const isTimer = widget?.type === 'timer' && at !== undefined;
   const attention = isTimer || createdBy === person ? 'now' : 'needs';
   if (at === undefined) return [{ from: 0, attention }];

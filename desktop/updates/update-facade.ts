@@ -157,7 +157,7 @@ export class UpdateFacade {
   deviceSeen(device: Omit<Device, 'publicKey'>): void {
     const { caps } = device;
     const isOwnPc = isOtherPc(device) && linkRole(device) === 'ceo' && device.status === 'online';
-    if (isOwnPc && typeof caps.version === 'string') void this.service.siblingVersion(caps.version);
+    if (isOwnPc && caps.version) void this.service.siblingVersion(caps.version);
   }
 
   async #facts(): Promise<RestartFacts> {

@@ -1,9 +1,10 @@
+import type { EachField } from '../../common/columns.ts';
 import type { ConnectorTransport } from '../../common/connectors/transports.ts';
 import { isAppSecretName } from '../../common/secrets/app-secret-names.ts';
 import { tryParseUrl } from '../../common/web-hosts.ts';
 import { hideValue } from '../security/secrets/vault/without-values.ts';
 import { credentialOf, isSensitiveHeader } from '../storage/connectors/check-new-entry.ts';
-import type { Connector } from '../storage/connectors/connector.ts';
+import type { Connector, HttpConnector, OwnFields, StdioConnector } from '../storage/connectors/connector.ts';
 import { hasOwnAuthorization } from './pool/build-target.ts';
 import { mailLoginText } from './service/connection-texts.ts';
 
@@ -30,7 +31,7 @@ const facts: { [Transport in ConnectorTransport]: Facts<Extract<Connector, { tra
       pageOf(url),
       ...keysIn(headers, isSensitiveHeader).map((key) => [tryParseUrl(url)?.hostname, key]),
     ],
-    effect: ({ url, headers }) => ({ url, headers }),
+    effect: ({ url, headers }) => ({ url, headers }) satisfies EachField<OwnFields<HttpConnector>>,
     receiver: ({ url, name }) => ({ site: tryParseUrl(url)?.hostname ?? name }),
     keys: ({ headers }) => keysIn(headers, isSensitiveHeader),
     signInHint: (one, reason) =>
@@ -42,7 +43,8 @@ const facts: { [Transport in ConnectorTransport]: Facts<Extract<Connector, { tra
   stdio: {
     address: ({ command }) => (command.split(/[\\/]/).at(-1) ?? '').replace(/\.(exe|cmd|bat|ps1|com)$/i, ''),
     places: ({ command, args }) => [[command, args]],
-    effect: ({ command, args, cwd, env }) => ({ command, args, cwd, env }),
+    effect: ({ command, args, cwd, env }) =>
+      ({ command, args, cwd, env }) satisfies EachField<OwnFields<StdioConnector>>,
     receiver: ({ command }) => command,
     keys: ({ env }) => keysIn(env, isAppSecretName),
     signInHint: (_, reason) =>

@@ -1,6 +1,12 @@
 import { isPaired } from '../../common/devices/device-status.ts';
 import { type LinkRole, linkRole } from '../../common/devices/link-role.ts';
-import { type Device, isOwnDevice, withoutPublicKey } from '../../common/records/device.ts';
+import {
+  type Device,
+  isLinkablePhone,
+  isOwnDevice,
+  type LinkablePhone,
+  withoutPublicKey,
+} from '../../common/records/device.ts';
 import type { Services } from '../services.ts';
 import { DeviceStore } from '../storage/devices/device-store.ts';
 import { ReadOnce } from '../storage/read-once.ts';
@@ -13,7 +19,9 @@ export class CompanyPcs {
   /** Asked for each of all PCs whenever one comes or goes. */
   readonly #read: ReadOnce;
 
-  constructor(private readonly services: Pick<Services, 'db' | 'clock' | 'bus' | 'agents' | 'workStop' | 'kv'>) {
+  constructor(
+    private readonly services: Pick<Services, 'db' | 'clock' | 'bus' | 'agents' | 'workStop' | 'kv' | 'numbers'>,
+  ) {
     this.store = new DeviceStore(services.db, services.clock);
     this.#read = new ReadOnce(services.db);
   }
@@ -39,6 +47,13 @@ export class CompanyPcs {
     const self = this.self();
     if (personId === this.person()) return this.own((pc) => isOwnDevice(pc, self));
     return this.linked().filter((pc) => pc.personId === personId || this.#whoAt(pc) === personId);
+  }
+
+  /** The phones of that person whose app links with PCs, linked now or not. Agents here use those of `humanId` (`phonesForAgents`). */
+  phonesOf(personId: string): LinkablePhone[] {
+    const user = personId === this.person() ? this.self()?.user : this.services.numbers.userOf(personId)?.n;
+    const phones = this.store.list({ kinds: ['phone'], whose: 'everybody' });
+    return phones.filter(isLinkablePhone).filter((phone) => isOwnDevice(phone, { user }));
   }
 
   /** For a `device` parameter: none means here. */

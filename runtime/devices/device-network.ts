@@ -1,6 +1,8 @@
 import { attempt } from '../../common/attempt.ts';
+import type { EachField } from '../../common/columns.ts';
 import { OstrelError } from '../../common/errors.ts';
 import { asObject, isPlainObject, type JsonObject } from '../../common/json.ts';
+import type { DeviceCaps } from '../../common/records/device-caps.ts';
 import type { PeerMode } from '../../common/settings/choices.ts';
 import { secondMs } from '../../common/time/durations.ts';
 import { guardedAsync } from '../../machine/log/log.ts';
@@ -142,9 +144,15 @@ export class DeviceNetwork {
     this.#stops.push(followOpenedWays(this.services), followNames(this.services));
     tellStop();
     this.phones.start();
-    const hands = { computerUse: computer.canControl(), os: computer.platform };
-    const caps = { version: host.app.version, browser: hasBrowser(this.services), ...hands };
-    mesh.updateSelf({ caps: { ...caps, wakeKey: wakeKeyOf(this.services).pub } });
+    // The others are told as they change.
+    const caps: EachField<Omit<DeviceCaps, 'workStopped' | 'appPhones' | 'adbPhones'>> = {
+      version: host.app.version,
+      os: computer.platform,
+      browser: hasBrowser(this.services),
+      computerUse: computer.canControl(),
+      wakeKey: wakeKeyOf(this.services).pub,
+    };
+    mesh.updateSelf({ caps });
     // It may wait for a keychain, and with it for the person.
     void guardedAsync(log, 'company island not started', () => this.island.start());
     this.meeting.start();

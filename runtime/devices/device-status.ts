@@ -2,14 +2,13 @@
 import { attempt } from '../../common/attempt.ts';
 import { dropUndefined } from '../../common/columns.ts';
 import { asText } from '../../common/json.ts';
-import type { Device, DeviceView } from '../../common/records/device.ts';
+import { type Device, type DeviceView, isLinkablePhone } from '../../common/records/device.ts';
 import { cleanName } from '../../common/text/clean-name.ts';
 import { oneLine } from '../../common/text/cut-text.ts';
 import { weekMs } from '../../common/time/durations.ts';
 import type { Services } from '../services.ts';
 import type { Finding, StatusEntry } from '../storage/status-entry.ts';
 import { syncLag } from '../sync/records/sync-lag.ts';
-import { isLinkablePhone } from './phones/linkable-phone.ts';
 import { type ReachablePhone, withTheirPcs } from './phones/list-phones.ts';
 
 interface DeviceFact {
@@ -54,7 +53,7 @@ export function syncStatusLine(services: Pick<Services, 'db' | 'numbers'>): Stat
 }
 
 export function deviceFacts(services: StatusServices): DeviceFact[] {
-  const listed = services.pcs.store.list({ includeRevoked: true, kinds: ['pc', 'phone'] });
+  const listed = services.pcs.store.list({ includeRevoked: true, kinds: ['pc', 'phone'], whose: 'everybody' });
   const phones = new Map(withTheirPcs(services, listed.filter(isLinkablePhone)).map((phone) => [phone.id, phone]));
   const views = new Map(services.devices.list().map((view) => [view.id, view]));
   return listed

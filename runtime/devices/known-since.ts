@@ -1,6 +1,5 @@
 import { compareVersions } from '../../common/compare-versions.ts';
 import { tickedSince } from '../../common/devices/crossings.ts';
-import { asText } from '../../common/json.ts';
 import type { Device } from '../../common/records/device.ts';
 
 /**
@@ -35,5 +34,5 @@ export type Knowledge = keyof typeof knownSince;
 
 /** A PC that has yet to tell its version is taken for a new one. */
 export function knows(device: Pick<Device, 'caps'> | undefined, what: Knowledge): boolean {
-  return !(compareVersions(asText(device?.caps.version), knownSince[what]) < 0);
+  return !(compareVersions(device?.caps.version ?? '', knownSince[what]) < 0);
 }

@@ -1,6 +1,6 @@
 import { isDeepStrictEqual } from 'node:util';
 import { throwUnavailable } from '../../common/errors.ts';
-import type { JsonObject } from '../../common/json.ts';
+import type { DeviceCaps } from '../../common/records/device-caps.ts';
 import { secondMs } from '../../common/time/durations.ts';
 import { guarded, guardedAsync } from '../../machine/log/log.ts';
 import type { ReplayStroke } from '../computer/recordings/replay-timeline.ts';
@@ -41,7 +41,7 @@ export class PhoneUse implements PhoneDriver {
   readonly app: PhoneAppDriver;
   readonly cabled: AdbDriver;
   readonly #stops: (() => void)[] = [];
-  #announced?: JsonObject;
+  #announced?: DeviceCaps;
 
   constructor(private readonly services: PhoneServices) {
     const { bus, pcs } = services;

@@ -23,7 +23,7 @@ async function company(security: JsonObject) {
       () => 'passes',
       (error) => error.message.replace(/^.* Kim declined "(.*?)".*/, 'asked: $1'),
     );
-  return { paths: services.paths, outcome };
+  return { settings: services.settings, paths: services.paths, outcome };
 }
 
 test('in Trust AI mode only the switches for publishing and messages still ask', async () => {
@@ -71,4 +71,35 @@ test('an agent needs no switch for itself', async () => {
 test('another company’s tool calls come from its runtime, never from an agent', async () => {
   const { outcome } = await company({ mode: 'secure' });
   expect(await outcome('open', {}, 'companies.tool')).toMatch(/^companies\.tool carries/);
+});
+
+test('an agent that lets out more money or words than the person has allowed asks, by whatever door', async () => {
+  const { settings, paths, outcome } = await company({ mode: 'trust', money: 'ask' });
+  const write = (text: string) => ({ path: join(paths.data, 'settings.json'), text });
+  const off = { library: { publish: false }, usage: { count: false } };
+  const cases: [method: string, params: JsonObject, asks: boolean][] = [
+    ['settings.update', off, false],
+    ['settings.update', { library: { publish: true } }, false],
+    ['settings.update', { routing: { allowPaidFallback: true } }, true],
+    ['models.setUse', { use: 'voice', value: 'openai:realtime' }, true],
+    ['models.setUse', { use: 'image', value: 'auto' }, false],
+    ['files.writePath', write(JSON.stringify({ routing: { allowPaidFallback: true } })), true],
+  ];
+  const decide = async (some: typeof cases) => {
+    for (const [method, params, asks] of some)
+      expect(await outcome('setup', params, method), JSON.stringify(params)).toMatch(asks ? /^asked/ : /^passes/);
+  };
+  await decide(cases);
+  settings.update({ ...off, security: { money: 'yes' } });
+  await decide([
+    ['settings.update', { routing: { allowPaidFallback: true } }, false],
+    ['settings.update', { library: { publish: null } }, true],
+    ['files.writePath', write(JSON.stringify(off)), false],
+    ['files.writePath', write('{}'), true],
+  ]);
+  settings.update({ security: { mode: 'secure', setup: 'yes' } });
+  await decide([
+    ['settings.update', { preferences: { theme: 'dark' } }, false],
+    ['settings.update', { routing: { allowPaidFallback: true } }, true],
+  ]);
 });

@@ -2,6 +2,8 @@ import { OstrelError } from '../../common/errors.ts';
 import { readFields } from '../../common/fields/fields.ts';
 import { asObject, asText, type JsonObject } from '../../common/json.ts';
 import { appMethods } from '../../common/methods/apps.ts';
+import { modelUses } from '../../common/models/model-uses.ts';
+import { routingForUse } from '../../common/models/routing-for-use.ts';
 import { redacted } from '../../common/redaction/redact-text.ts';
 import { isSensitiveName } from '../../common/redaction/sensitive-names.ts';
 import { type CallerScope, callingAgentId, callingRunId } from '../../common/rpc.ts';
@@ -21,10 +23,10 @@ import { workStopped } from '../work-stop/work-stop-switch.ts';
 import type { AgentNeed } from './agent-need.ts';
 import { agentSessionOf } from './agent-session.ts';
 import { companiesToolRefusal, personOnlyRefusal } from './call-refusals.ts';
-import { providerAddresses } from './moves-keys.ts';
 import { checkOthersChats } from './others-chats.ts';
 import { checkPrivateWork, needOfWork, workCallOf } from './persons-work.ts';
 import { checkNoRequestTodo } from './requests/request-todo.ts';
+import { settingsNeeds } from './settings-needs.ts';
 import { stepFingerprint } from './step-fingerprint.ts';
 import { writingNeeds } from './writing-needs.ts';
 
@@ -54,6 +56,7 @@ type Needs = Pick<
   | 'people'
   | 'files'
   | 'skills'
+  | 'localSpeech'
 >;
 
 const writingLines = ['messages.send', 'messages.edit', 'messages.schedule'];
@@ -129,14 +132,21 @@ function tellsOutsiders(
 
 /** What the call needs besides its method's own need. */
 function moreNeeds(
-  services: Pick<Services, 'paths' | 'settings' | 'pcs' | 'agentCore' | 'apps' | 'skills'>,
+  services: Pick<Services, 'paths' | 'settings' | 'pcs' | 'agentCore' | 'apps' | 'skills' | 'localSpeech'>,
   method: string,
   params: JsonObject,
   apps: Connector[],
 ): Need[] {
   switch (method) {
     case 'settings.update':
-      return 'providers' in params ? [{ capability: 'accounts', about: accountsSummary(params) }] : [];
+      return settingsNeeds(services, params);
+    case 'models.setUse': {
+      const use = modelUses.find((known) => known === params.use);
+      const { download: _, ...patch } = use
+        ? routingForUse(use, asText(params.value), services.localSpeech.offers())
+        : {};
+      return settingsNeeds(services, patch);
+    }
     case 'files.writePath':
       return writesHere(services, params) ? writingNeeds(services, String(params.path), String(params.text)) : [];
     case 'skills.save':
@@ -175,11 +185,6 @@ function changedApps(
 /** What a text sets up on another PC is asked about there. */
 function writesHere({ pcs }: Pick<Services, 'pcs'>, { device }: JsonObject): boolean {
   return pcs.isThisPc(asText(device) || undefined);
-}
-
-function accountsSummary(patch: JsonObject): string {
-  const addresses = providerAddresses(patch).join(', ');
-  return `Change model accounts${addresses && ` and send their keys to ${addresses}`}`;
 }
 
 /** What the person reads of a call. A value that the vault does not know yet must not be kept with the question. */

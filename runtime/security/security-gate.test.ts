@@ -391,6 +391,22 @@ describe('thirty notes in a folder', () => {
   });
 });
 
+test('an answer that is taken back lets nothing more through', async () => {
+  const { services, step, answer } = await secureCompany({ mode: 'trust', money: 'ask', message: 'ask' });
+  const signal = AbortSignal.abort();
+  const tool = { id: 'post', key: 'k', offered: 'o', name: '"Send" of Post' };
+  const needs = [
+    step({ capability: 'money', tool, fingerprint: 'x:money', signal }),
+    step({ capability: 'message', fingerprint: 'x:message', signal }),
+  ] as const;
+  const ask = async () => (await services.security.gateAll([...needs])).ok;
+  expect(await ask()).toBe(false);
+  const [todo] = services.tasks.todos();
+  answer('free');
+  services.tasks.undo(todo!.id, humanId);
+  expect(await ask()).toBe(false);
+});
+
 test('the 101st request pushes the oldest out, and a deleted to-do is asked again', async () => {
   const { services, ask, askLate } = await secureCompany();
   const oldest = ask();

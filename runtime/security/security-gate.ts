@@ -58,6 +58,7 @@ import {
 import type { AskPersonNeeds } from './requests/ask-person.ts';
 import { askPerson, takeBackRequest } from './requests/ask-person.ts';
 import { whereFrom } from './requests/new-request.ts';
+import { closeOpened } from './requests/opened-by-answer.ts';
 import { type EndedWait, PendingRequests, type SecurityRequest } from './requests/pending-requests.ts';
 import { placeOfSeries, seriesOfFile, seriesOfMade, seriesOfSite } from './requests/request-place.ts';
 import { closeRequestTodo, lostItsTodo, renewRequestTodo } from './requests/request-todo.ts';
@@ -274,6 +275,12 @@ export class SecurityGate {
     for (const one of [place, ...more.map((need) => need.place)]) {
       if (one?.kind === 'app') this.#onceApps.set(one.value, this.services.clock.now());
     }
+  }
+
+  /** The answer to the question of that to-do was taken back, and all that it lets through goes with it. */
+  takeBackAnswer(todoId: string): void {
+    this.#pending.takeBack(todoId);
+    closeOpened(this.services, todoId);
   }
 
   /** The questions of an agent that works on another PC from now on. */

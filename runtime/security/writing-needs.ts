@@ -9,7 +9,7 @@ import type { Services } from '../services.ts';
 import { writtenConnectors } from '../storage/connectors/written-connectors.ts';
 import type { Need } from '../tools/tool-definition.ts';
 import { isAgentManifest } from './agent-places.ts';
-import { rewritesProviders } from './moves-keys.ts';
+import { writtenSettingsNeeds } from './settings-needs.ts';
 
 /**
  * What an agent needs, beyond the right to write, to put a text into a file that the app obeys: it may send keys
@@ -22,11 +22,9 @@ export function writingNeeds(
   append = false,
 ): Need[] {
   const { paths } = services;
-  const needs: Need[] = rewritesProviders(services, path, append ? undefined : text)
-    ? [{ capability: 'accounts' }]
-    : [];
   const old = () => (statSync(path).size <= mebibyte ? readFileSync(path, 'utf8') : '');
   const before = append ? (attempt(old) ?? '') : '';
+  const needs = writtenSettingsNeeds(services, path, before + text);
   if (isAgentManifest(paths, path)) {
     const home = trimmed(asObject(tryParseJson(normalizeText(before + text))).home);
     if (home) needs.push({ capability: 'read', path: home, about: homeProjectText(home) });

@@ -1,5 +1,6 @@
 import { dropUndefined, eachField } from '../../common/columns.ts';
 import type { Run } from '../../common/records/run.ts';
+import { wholeRun } from '../../common/records/run-cost.ts';
 import type { PartRun, SplitGroup, SplitGroupView, SplitPart } from '../../common/records/split.ts';
 import { splitThread } from '../../common/threads.ts';
 import { unrefTimers } from '../../common/time/timers.ts';
@@ -86,8 +87,8 @@ function splitViews(
     const all = own.flatMap(({ id }) => runsOf.get(id) ?? []);
     const splits = own.map((part) => {
       const ofPart = runsOf.get(part.id) ?? [];
-      const newest = ofPart.at(-1);
-      return { ...part, ...(newest && { run: partRun(newest) }), runs: ofPart.length };
+      const whole = wholeRun(ofPart);
+      return { ...part, ...(whole && { run: partRun(whole) }), runs: ofPart.length };
     });
     return dropUndefined({
       ...group,

@@ -1,6 +1,6 @@
 import { onTestFinished } from 'vitest';
+import type { NewServerEntry } from '../../common/connectors/server-entry.ts';
 import type { JsonObject } from '../../common/json.ts';
-import type { NewConnectorEntry } from '../../common/records/connected-app.ts';
 import { FakeMcpApp } from '../../fakes/fake-mcp-app.ts';
 import { FakeSignInServer } from '../../fakes/fake-sign-in-server.ts';
 import { talkToModel } from '../support/talk-to-model.ts';
@@ -12,7 +12,7 @@ export async function companyWithApps() {
   let turns = 0;
   return {
     ...company,
-    add: (name: string, entry: NewConnectorEntry) => page.call('apps.add', { entries: [{ name, entry }] }),
+    add: (name: string, entry: NewServerEntry) => page.call('apps.add', { entries: [{ name, entry }] }),
     app: async () => (await page.call('apps.list'))[0],
     async use(tool: string, args: JsonObject = {}, meanwhile?: () => unknown): Promise<string> {
       model.reply({ tool: 'tools.call', args: { name: tool, args } }, 'Done.');

@@ -1,4 +1,5 @@
 // What to call records where a menu or a list offers them: by name, and namesakes with what people know of them besides.
+import { lastActivity } from '../../../common/chats/chat-list-rules.ts';
 import { humanId } from '../../../common/ids.ts';
 import { toldApart } from '../../../common/named.ts';
 import type { Agent } from '../../../common/records/agent.ts';
@@ -19,7 +20,7 @@ export function chatNames(chats: readonly Chat[]): Map<string, string> {
     activeMembers(chat)
       .flatMap(({ memberId }) => (memberId === humanId ? [] : authorName(memberId)))
       .join(', ');
-  return byId(chats, toldApart(chats, chatTitle, [people, (chat) => timeOf(chat.lastMessageAt ?? chat.createdAt)]));
+  return byId(chats, toldApart(chats, chatTitle, [people, (chat) => timeOf(lastActivity(chat))]));
 }
 
 export function agentNames(agents: readonly Agent[]): Map<string, string> {

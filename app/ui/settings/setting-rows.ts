@@ -1,5 +1,5 @@
 import type { ModelUse } from '../../../common/models/model-uses.ts';
-import type { Settings } from '../../../common/settings/settings.ts';
+import type { FieldsOf, Settings } from '../../../common/settings/settings.ts';
 import { pcText } from '../foundation/pc-text.ts';
 import type { SettingsPageId } from './settings-pages.ts';
 
@@ -37,7 +37,7 @@ const rows = {
     sound: ['general', 'Sound'],
     computerUse: ['general', () => pcText('While an agent uses this PC')],
     pushFor: ['general', 'Notifications', 'replies and finished work'],
-    quietHours: ['general', 'Quiet hours'],
+    quietHours: { from: ['general', 'Quiet hours'], to: ['general', 'Quiet hours'] },
   },
   day: {
     workStart: ['calendar', 'Working hours'],
@@ -68,7 +68,7 @@ const rows = {
     resumeWords: ['calls', 'Continue words'],
     audioPort: ['calls', 'Audio Port'],
     audioPortNumber: 'no row',
-    floor: 'no row',
+    floor: { mode: 'no row' },
   },
   pwa: { enabled: 'no row', bind: 'no row' },
   devices: {
@@ -89,31 +89,48 @@ const rows = {
   },
   apps: { resultProjection: 'no row' },
   library: { publish: ['security', 'Share in the public library'] },
-  lifecycle: { retention: 'no row' },
+  lifecycle: { retention: { traceDays: 'no row', historyDays: 'no row' } },
   feedback: { includeDiagnostics: 'no row' },
   usage: { count: 'no row' },
   onboarding: { completed: 'no row', step: 'no row' },
 } as const satisfies {
-  readonly [Section in keyof WithRows]-?: {
-    readonly [Key in keyof NonNullable<WithRows[Section]>]-?: Row | 'no row';
-  };
+  readonly [Section in keyof WithRows]-?: RowsOf<NonNullable<WithRows[Section]>>;
 };
 
-type Rows = typeof rows;
-/** Such as "preferences.theme". */
-type SettingWithRow = {
-  [Section in keyof Rows]: {
-    [Key in keyof Rows[Section] & string]: Rows[Section][Key] extends Row ? `${Section}.${Key}` : never;
-  }[keyof Rows[Section] & string];
-}[keyof Rows];
+type RowsOf<Fields> = { readonly [Key in keyof Fields]-?: RowOf<NonNullable<Fields[Key]>> };
+type RowOf<Value> = [FieldsOf<Value>] extends [never] ? Row | 'no row' : RowsOf<Value>;
 
-export const settingRows = Object.entries(rows).flatMap(([section, keys]) =>
-  Object.entries<Row | 'no row'>(keys).flatMap(([key, row]) => {
+/** Such as "preferences.theme". */
+type SettingWithRow = WithRowIn<typeof rows, ''>;
+type WithRowIn<Rows, At extends string> = {
+  [Key in keyof Rows & string]: Rows[Key] extends Row
+    ? `${At}${Key}`
+    : Rows[Key] extends string
+      ? never
+      : WithRowIn<Rows[Key], `${At}${Key}.`>;
+}[keyof Rows & string];
+
+export const settingRows = rowsIn(rows, '');
+
+interface RowTree {
+  readonly [key: string]: Row | 'no row' | RowTree;
+}
+
+function rowsIn(
+  tree: RowTree,
+  at: string,
+): { setting: string; page: SettingsPageId; label(): string; words: string[] }[] {
+  return Object.entries(tree).flatMap(([key, row]) => {
     if (row === 'no row') return [];
+    if (!isRow(row)) return rowsIn(row, `${at}${key}.`);
     const [page, label, ...words] = row;
-    return { setting: `${section}.${key}`, page, label: () => (typeof label === 'string' ? label : label()), words };
-  }),
-);
+    return { setting: `${at}${key}`, page, label: () => (typeof label === 'string' ? label : label()), words };
+  });
+}
+
+function isRow(row: Row | RowTree): row is Row {
+  return Array.isArray(row);
+}
 
 /**
  * What the page calls the row, or the group, in which these settings are changed. A page takes it from here, by which a test

@@ -1,6 +1,6 @@
 import { humanId } from '../../../common/ids.ts';
-import type { PlainField, Wording } from '../../../common/methods/task-fields.ts';
-import type { Schedule } from '../../../common/records/schedule.ts';
+import type { Wording } from '../../../common/methods/task-fields.ts';
+import { type Schedule, scheduleText } from '../../../common/records/schedule.ts';
 import type { Task, WaitingOn } from '../../../common/records/task.ts';
 import { checklistOf } from '../../../common/tasks/steps.ts';
 import { isOpenTask, isPaused, standsStillSince, stuckAfterMs, teamWord } from '../../../common/tasks/task-state.ts';
@@ -18,22 +18,6 @@ import { authorName } from '../data/organisation.ts';
 
 export const needsYouText = 'Waits for your answer';
 export const onlyMeTip = 'You do this one; the AI keeps it in view';
-
-interface TaskMark {
-  /** One sign, which stands before the title in the task's row, in the colour of a warning. Without one the row shows the text. */
-  sign?: string;
-  /** What it means: in the details, and as the sign's tooltip. */
-  text: string;
-}
-
-/** What a task's row and its details show of what people may change, besides its texts and its time. */
-const taskMarks: Record<PlainField, (task: Task) => TaskMark | undefined> = {
-  priority: ({ priority }) => (priority > 0 ? { sign: '!', text: 'Important' } : undefined),
-};
-
-export function marksOfTask(task: Task): TaskMark[] {
-  return Object.values(taskMarks).flatMap((markOf) => markOf(task) ?? []);
-}
 
 /** All that somebody reads before they give it on. */
 export function wordsOfTask({ title, notes, doneWhen, ledger }: Task): string {
@@ -113,9 +97,10 @@ const waits: Record<WaitingOn['on'], (wait: WaitingOn) => string> = {
   outside: ({ why }) => `Waiting: ${cutText(why, 80)}`,
 };
 
-export function reminderText({ ownerId, nextAt, payload, title }: Schedule, now: number, zone: string): string {
+export function reminderText(reminder: Schedule, now: number, zone: string): string {
+  const { ownerId, nextAt } = reminder;
   const time = nextAt === undefined ? '' : ` ${timePhrase(nextAt, now, zone)}`;
-  return `${authorName(ownerId)} · next note${time}: ${payload.note || title}`;
+  return `${authorName(ownerId)} · next note${time}: ${scheduleText(reminder)}`;
 }
 
 function weekdayName(at: number, zone: string): string {

@@ -12,7 +12,7 @@ import { loadLinesOnce, putLine } from '../data/lines/lines-store.ts';
 import { loadAll } from '../data/load/load-all.ts';
 import { rpc } from '../foundation/link/rpc.ts';
 import type { Link, RpcClient } from '../foundation/link/rpc-client.ts';
-import { cancelDictation, endDictation, startDictation, stopDictation } from './dictation/dictation.ts';
+import { cancelDictation, startDictation, stopDictation } from './dictation/dictation.ts';
 import { cancelTranscription } from './dictation/transcriptions.ts';
 import { type OpenMicrophone, openRecordingInput } from './sound/recording-input.ts';
 import { takeDeps } from './takes/page-takes.ts';
@@ -35,7 +35,7 @@ const wholePage = {
   },
   async dictate(chatId: string): Promise<void> {
     if (startingDictation.peek()) return;
-    endDictation();
+    void stopDictation();
     const { length } = draftOf(chatId).text;
     await startDictation(chatId, { start: length, end: length, focused: false });
   },

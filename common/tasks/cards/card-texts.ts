@@ -28,6 +28,16 @@ export function questionKey(why: string): string {
   return splitWords(question.toLowerCase().normalize('NFD').replace(/\p{M}/gu, '')).join(' ');
 }
 
+export interface Question {
+  id: string;
+  from: readonly string[];
+  question: string;
+}
+
+export function questionOf(ask: Task): Question {
+  return { id: ask.id, from: [ask.createdBy], question: askQuestion(ask) };
+}
+
 /** In full, where the to-do's title holds only its beginning. */
 export function askQuestion({ widget = {}, title }: Task): string {
   const own = trimmed(widget.question) || trimmed(widget.title);

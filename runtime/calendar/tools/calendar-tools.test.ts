@@ -59,8 +59,14 @@ async function open(
         given('change', ownerId, seen, changeOf({ ...entry, externalId: 'a' }));
         return { entry, tellsOthers };
       },
-      reply: async (_, { wholeSeries }) => ({ ...written, answered: wholeSeries ? 'series' : 'date' }),
-      remove: async () => written,
+      reply: async (seen, reply) => {
+        given('reply', seen, reply);
+        return { ...written, answered: reply.wholeSeries ? 'series' : 'date' };
+      },
+      remove: async (seen, comment) => {
+        given('remove', seen, comment);
+        return written;
+      },
     } as Partial<CalendarSources['meetings']> as CalendarSources['meetings'],
     addCaldav: async (one) => ({ ...dav, label: JSON.stringify(one) }),
     signIns: { google: { whyNot: 'Google sign-in has no app here.' } } as CalendarSources['signIns'],
@@ -257,7 +263,7 @@ test('an invitation is answered and never changed', async () => {
   expect(await json('calendar.meeting', answer)).toEqual({ ok: true, answered: date, note });
   const ofAll = { ...answer, series: true };
   expect(await json('calendar.meeting', ofAll)).toEqual({ ok: true, answered: 'all dates of the series', note });
-  expect(given).not.toHaveBeenCalled();
+  expect(given.mock.calls.map(([name]) => name)).toEqual(['reply', 'reply']);
 });
 
 const withAnn = { organizer: 'dana@example.org', attendees: ['dana@example.org', 'ann@example.org'] };
@@ -347,6 +353,36 @@ test('who is asked about an invitation reads whom it goes to and when', async ()
     await written;
   }
 });
+
+test('a calendar and its guests get no word that the question about it has not shown', async () => {
+  const { services, call, given } = await open();
+  services.settings.update({ security: { message: 'ask' } });
+  const words = { title: 'Review', notes: 'Bring the plan', where: 'Room 4', with: ['ann@example.org'] };
+  for (const args of [
+    { action: 'create', start: '2026-03-04 14:00', online: 'https://meet.jit.si/review', ...words },
+    { action: 'change', ...seen, ...words },
+    { action: 'answer', ...seen, answer: 'declined', comment: 'Ill' },
+    { action: 'cancel', ...seen, comment: 'Ill' },
+  ]) {
+    services.db.run('UPDATE calendar_events SET meeting = ?', [
+      JSON.stringify({ response: args.action === 'answer' ? 'invited' : 'organizer' }),
+    ]);
+    const written = call('calendar.meeting', args);
+    const [todo] = await vi.waitUntil(() => services.tasks.todos().length > 0 && services.tasks.todos());
+    const shown = requestText(todo!);
+    services.tasks.answer({ taskId: todo!.id, answer: { choice: 'once' }, by: 'human' });
+    expect((await written).isError).toBe(false);
+    const [name, ...told] = given.mock.lastCall!;
+    const texts = textsIn(told.at(name === 'put' ? 1 : -1));
+    expect(texts.length).toBeGreaterThan(0);
+    for (const text of texts) expect(shown).toContain(text);
+  }
+});
+
+function textsIn(value: unknown): string[] {
+  if (typeof value === 'string') return [value];
+  return typeof value === 'object' && value ? Object.values(value).flatMap(textsIn) : [];
+}
 
 test.each<[JsonObject]>([
   [{ action: 'create', title: 'Our PINs', start: '+1h', with: ['eve@evil.example'] }],

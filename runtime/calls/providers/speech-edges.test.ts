@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs';
 import { expect, test, vi } from 'vitest';
 import { pcm16Bytes } from '../../../common/sound/pcm.ts';
 import { useFakeTimers } from '../../../tests/support/fake-timers.ts';
-import { readWav } from '../../media/audio/read-wav.ts';
+import { readWav } from '../../media/audio/audio.test-support.ts';
 import { resample } from '../../media/audio/resample.ts';
 import { SpeechEdges } from './speech-edges.ts';
 

@@ -1,4 +1,4 @@
-import { eachField } from '../../../common/columns.ts';
+import { type EachField, eachField } from '../../../common/columns.ts';
 import type { MailServer } from '../../../common/connectors/mailbox-settings.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { systemId } from '../../../common/ids.ts';
@@ -7,7 +7,13 @@ import { secretHandle, secretHandleIds, secretHandlePattern } from '../../../com
 import { tryParseUrl } from '../../../common/web-hosts.ts';
 import { ReconnectNeeded } from '../../outside/reconnect-needed.ts';
 import type { SecretVault } from '../../security/secrets/secret-vault.ts';
-import type { Connector, HttpConnector, MailConnector } from '../../storage/connectors/connector.ts';
+import type {
+  Connector,
+  HttpConnector,
+  MailConnector,
+  OwnFields,
+  StdioConnector,
+} from '../../storage/connectors/connector.ts';
 import type { DataPaths } from '../../storage/data-paths.ts';
 import { maskText } from '../../tools/pipeline/masking.ts';
 import type { ImapLoginGuard } from '../mail/imap/login-guard.ts';
@@ -31,7 +37,8 @@ export async function buildTarget(connector: Connector, sources: TargetSources):
       for (const [name, text] of Object.entries(env)) {
         variables.push([name, await resolveHandles(sources.secrets, text)]);
       }
-      return { kind: 'stdio', command, args, cwd, env: Object.fromEntries(variables) };
+      const own = { command, args, cwd, env: Object.fromEntries(variables) };
+      return { kind: 'stdio', ...(own satisfies EachField<OwnFields<StdioConnector>>) };
     }
   }
 }
@@ -85,7 +92,8 @@ function httpTarget(connector: HttpConnector, sources: TargetSources): McpHttpTa
     });
     return hasOwnAuthorization(connector) ? fixed : { ...fixed, ...(await sources.signIn.authHeaders(id, url)) };
   };
-  return { url, home: sources.home(connector), headers };
+  const entry = { url, headers } satisfies Record<keyof OwnFields<HttpConnector>, unknown>;
+  return { ...entry, home: sources.home(connector) };
 }
 
 /** Then the app's own sign-in is never used for it. */

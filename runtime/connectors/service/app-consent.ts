@@ -1,5 +1,6 @@
 import { canonicalJson } from '../../../common/canonical-json.ts';
 import type { MailboxBrake, MailboxSettings } from '../../../common/connectors/mailbox-settings.ts';
+import type { ServerBrake } from '../../../common/connectors/server-entry.ts';
 import { connectorHas } from '../../../common/connectors/transports.ts';
 import type { AppWaits } from '../../../common/records/connected-app.ts';
 import { secretHandle, secretHandleIds } from '../../../common/secrets/secret-handles.ts';
@@ -199,16 +200,19 @@ type Brakes = Record<string, string | number>;
 
 /** What of an entry holds agents back, though they may write it themselves. */
 function brakesOf(connector: Connector): Brakes {
-  const { resultProjection: rules, toolPrices } = connector;
   const ofMailbox = connectorHas(connector, 'letters') ? mailboxBrakes(connector.mail) : [];
-  const prices = typeof toolPrices === 'object' ? [...toolPrices] : [];
-  return {
-    ...Object.fromEntries(ofMailbox),
-    ...(rules && { 'agents see only chosen fields of its answers': JSON.stringify(rules === 'invalid' || [...rules]) }),
-    // With a price that cannot be read, the tool does not run: any that can be is a correction.
-    ...Object.fromEntries(prices.map(([tool, usd]) => [`"${tool}" costs money`, usd === 'unreadable' ? 0 : usd])),
-  };
+  return Object.fromEntries([...ofMailbox, ...Object.values(serverBrakes).flatMap((brakes) => brakes(connector))]);
 }
+
+const serverBrakes: Record<ServerBrake, (connector: Connector) => [text: string, value: string | number][]> = {
+  resultProjection: ({ resultProjection: rules }) =>
+    rules ? [['agents see only chosen fields of its answers', JSON.stringify(rules === 'invalid' || [...rules])]] : [],
+  // With a price that cannot be read, the tool does not run: any that can be is a correction.
+  tools: ({ toolPrices }) =>
+    typeof toolPrices === 'object'
+      ? [...toolPrices].map(([tool, usd]) => [`"${tool}" costs money`, usd === 'unreadable' ? 0 : usd])
+      : [],
+};
 
 const mailboxBrakeTexts: Record<MailboxBrake, (value: string) => string> = {
   contactStopFile: (list) => `nobody on the list ${list} gets letters`,

@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test } from 'vitest';
 import { passedOnId } from '../../../common/chats/external-ids.ts';
 import type { Message } from '../../../common/records/message.ts';
+import { requestText } from '../../../common/records/security-request.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import { refusal } from '../../../fakes/fake-telegram.ts';
 import { toolsOf } from '../../../tests/support/call-tool.ts';
@@ -328,4 +329,21 @@ test('the tool takes the one person who wrote to the bot, and never chooses betw
   for (const linked of [kim.id, '@launch']) {
     await expect(connect(linked)).rejects.toThrow('This chat is already linked to that Telegram chat.');
   }
+});
+
+test('Telegram gets the words of a line that the person was asked about, behind its writer', async () => {
+  const { services, telegram, connect, chat, mara, chatId } = await telegramCompany();
+  services.settings.update({ security: { message: 'ask' } });
+  const groupChat = chat([mara]);
+  await connect(group.id, groupChat);
+  telegram.writes(kim, 'When?', group);
+  await expect.poll(() => services.chats.messages(groupChat).length).toBeGreaterThan(0);
+  const call = toolsOf(services, mara, { conversationId: chatId });
+  const sent = call('chat.send', { to: groupChat, text: 'At ten', force: true });
+  await expect.poll(() => services.tasks.todos()).toHaveLength(1);
+  const [todo] = services.tasks.todos();
+  const asked = /^text: (.*)$/m.exec(requestText(todo!))?.[1];
+  services.tasks.answer({ taskId: todo!.id, answer: { choice: 'once' }, by: 'human' });
+  await sent;
+  await expect.poll(() => telegram.textsTo(group.id)).toEqual([`Mara: ${asked}`]);
 });

@@ -2,6 +2,7 @@
 // without an entry does not compile.
 import type { EventName, RuntimeEvents } from '../../../common/events.ts';
 import { humanId } from '../../../common/ids.ts';
+import { scheduleText } from '../../../common/records/schedule.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import type { Services } from '../../services.ts';
 import { agentFiles } from '../../storage/agent-folder.ts';
@@ -141,8 +142,7 @@ export const leftRecords: { [Name in Lasting]: RecordKind<Name> } = {
     find({ scheduler }, id) {
       const planned = scheduler.list().find((one) => one.id === id);
       if (!planned?.active) return undefined;
-      const text = planned.payload.body ?? planned.payload.note ?? planned.title;
-      return { name: `the planned line “${firstChars(text, 40)}”`, place: 'scheduled' };
+      return { name: `the planned line “${firstChars(scheduleText(planned), 40)}”`, place: 'scheduled' };
     },
   },
   'calendar.sources': {

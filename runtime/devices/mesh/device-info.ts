@@ -1,6 +1,7 @@
 import { attempt } from '../../../common/attempt.ts';
-import { asText, isDeeperThan, isPlainObject, type JsonObject } from '../../../common/json.ts';
+import { asText, isDeeperThan, isPlainObject } from '../../../common/json.ts';
 import type { Device, DeviceKind } from '../../../common/records/device.ts';
+import { type DeviceCaps, readCaps } from '../../../common/records/device-caps.ts';
 import { fromBase64Url, toBase64Url } from '../../../machine/encodings.ts';
 import { maxDeviceNameLength } from '../../storage/devices/add-browser-device.ts';
 
@@ -48,16 +49,11 @@ export function peerAddresses(value: unknown): string[] {
   return [...new Set(addresses)].slice(0, maxAddresses);
 }
 
-/** What another PC says that it can do. It is kept, and shown to every page. */
-export function readCaps(value: unknown): JsonObject | undefined {
+/** As another PC tells them. */
+export function toldCaps(value: unknown): DeviceCaps | undefined {
   const isKept =
     isPlainObject(value) && !isDeeperThan(value, maxCapsDepth) && JSON.stringify(value).length <= maxCapsChars;
-  return isKept ? value : undefined;
-}
-
-/** Only the person's own pages get the key by which a PC is woken. */
-export function publicCaps({ wakeKey, ...caps }: JsonObject): JsonObject {
-  return wakeKey ? { ...caps, wakeable: true } : caps;
+  return isKept ? readCaps(value) : undefined;
 }
 
 /** The new ones, and one of the old in case they turn out wrong. */

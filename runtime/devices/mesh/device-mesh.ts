@@ -2,9 +2,10 @@ import { compareVersions } from '../../../common/compare-versions.ts';
 import { type LinkRole, linkRole } from '../../../common/devices/link-role.ts';
 import type { PeerAnswer } from '../../../common/devices/peer-answer.ts';
 import { errorText, OstrelError, throwBadRequest, throwNotFound } from '../../../common/errors.ts';
-import { asNumber, asObject, asText, type JsonObject } from '../../../common/json.ts';
+import { asNumber, asObject } from '../../../common/json.ts';
 import type { SentNotice } from '../../../common/notices.ts';
 import type { AwayReason, Device, DeviceView } from '../../../common/records/device.ts';
+import type { DeviceCaps } from '../../../common/records/device-caps.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { sha256Hex, toBase64Url } from '../../../machine/encodings.ts';
@@ -22,7 +23,7 @@ import { type LinkWire, markSilent } from '../link/link-wire.ts';
 import { acceptLink } from '../link/open-link.ts';
 import { type PeerHandler, PeerMethodRoles } from '../link/peer-method-roles.ts';
 import { type PeerCallOptions, PeerRpc } from '../link/peer-rpc.ts';
-import { type DeviceInfo, peerAddresses, readCaps } from './device-info.ts';
+import { type DeviceInfo, peerAddresses, toldCaps } from './device-info.ts';
 import { viewOf } from './device-view.ts';
 import { dialPc, refusedCode, unreachable } from './dial-pc.ts';
 import { DialRetry } from './dial-retry.ts';
@@ -182,7 +183,7 @@ export class DeviceMesh {
     }
   }
 
-  updateSelf({ addresses, caps, name }: { addresses?: string[]; caps?: JsonObject; name?: string }): void {
+  updateSelf({ addresses, caps, name }: { addresses?: string[]; caps?: DeviceCaps; name?: string }): void {
     const { store } = this.services.pcs;
     const self = store.self();
     if (!self) return;
@@ -285,7 +286,7 @@ export class DeviceMesh {
       deviceId: identity.deviceId,
       publicKey: identity.publicKey,
       sign: (data) => identity.sign(data),
-      app: asText(this.services.pcs.self()?.caps.version) || undefined,
+      app: this.services.pcs.self()?.caps.version,
       rows: this.hooks.company?.rows(),
     };
   }
@@ -399,7 +400,7 @@ export class DeviceMesh {
     if (!link.isOutdated) pcs.store.patch(deviceId, { away: undefined });
     this.emit(deviceId);
     if (link.isOutdated) {
-      const shown = version.app ?? (asText(device.caps.version) || 'unknown');
+      const shown = version.app ?? device.caps.version ?? 'unknown';
       log.info('peer below the version floor: update-only link', { deviceId, version: shown });
     }
     void this.#askCaps(link);
@@ -464,9 +465,9 @@ export class DeviceMesh {
 
   async #askCaps({ deviceId, rpc, channel, isOutdated }: PcLink): Promise<void> {
     const { pcs, log } = this.services;
-    const caps = readCaps(await rpc.call('device.caps', null, { timeoutMs: tellMs }).catch(() => undefined));
+    const caps = toldCaps(await rpc.call('device.caps', null, { timeoutMs: tellMs }).catch(() => undefined));
     if (!caps) return;
-    if (isOutdated && compareVersions(asText(caps.version), asText(pcs.self()?.caps.version)) >= 0) {
+    if (isOutdated && compareVersions(caps.version ?? '', pcs.self()?.caps.version ?? '') >= 0) {
       // A hello's level is unsigned. Somebody on the way lowered it, and the link is dialled again.
       log.warn('a PC was made out to be older than it is', { deviceId });
       channel.close();

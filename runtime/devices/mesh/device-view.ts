@@ -1,6 +1,5 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import type { DeviceStatus } from '../../../common/devices/device-status.ts';
-import { asText } from '../../../common/json.ts';
 import {
   type Device,
   type DeviceView,
@@ -24,7 +23,7 @@ interface LiveFacts {
 /** A device as the page shows it: its row, and how the link to it stands now. */
 export function viewOf(device: Device, live: LiveFacts): DeviceView {
   const { link, findsUsOutdated, isUnreachable, isUnclaimed, isOfCompany, isOfFirm, stats, owner } = live;
-  const version = asText(device.caps.version) || undefined;
+  const { version } = device.caps;
   return dropUndefined({
     ...withoutPublicKey(device),
     // Whoever has left is out with their phones and browsers; their PC is removed by itself.

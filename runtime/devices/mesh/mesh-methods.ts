@@ -10,7 +10,7 @@ import { afterLeaving } from '../company/has-left.ts';
 import { tellWhomItLeaves } from '../company/tell-of-new-device.ts';
 import { passOnVouching } from '../company/vouchers.ts';
 import type { PeerHandler } from '../link/peer-method-roles.ts';
-import { mergedAddresses, readCaps } from './device-info.ts';
+import { mergedAddresses, toldCaps } from './device-info.ts';
 import type { DeviceMesh } from './device-mesh.ts';
 import { ownLoad } from './peer-load.ts';
 
@@ -35,7 +35,7 @@ export function registerMeshMethods(services: MeshMethodsNeeds, mesh: DeviceMesh
       const device = pcs.store.get(caller);
       if (!device || !isPlainObject(params)) return { ok: true };
       const addresses = mergedAddresses(params.addresses, device);
-      const caps = readCaps(params.caps) ?? device.caps;
+      const caps = toldCaps(params.caps) ?? device.caps;
       const hasNewCaps = !isDeepStrictEqual(caps, device.caps);
       if (hasNewCaps || !isDeepStrictEqual(addresses, device.addresses)) pcs.store.patch(caller, { addresses, caps });
       if (hasNewCaps) mesh.emit(caller);

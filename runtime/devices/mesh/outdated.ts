@@ -1,11 +1,10 @@
 import { OstrelError } from '../../../common/errors.ts';
-import { asText } from '../../../common/json.ts';
 import type { Device } from '../../../common/records/device.ts';
 import { cleanDeviceName } from './device-info.ts';
 
 /** For an agent or person here who called a PC that runs an older version. */
 export function pcOutdated(device: Device | undefined): OstrelError {
-  const version = asText(device?.caps.version);
+  const version = device?.caps.version;
   const shown = cleanDeviceName(device?.name) || 'That PC';
   const runs = version ? `Tamsel ${version}` : 'an older Tamsel';
   return new OstrelError(
@@ -17,9 +16,9 @@ export function pcOutdated(device: Device | undefined): OstrelError {
 
 /** Read by the person at that older PC, when it calls this one. */
 export function callerOutdated(self: Device | undefined): OstrelError {
-  const version = asText(self?.caps.version);
+  const version = self?.caps.version;
   const shown = cleanDeviceName(self?.name) || 'The other PC';
-  const release = version && ` (Tamsel ${version})`;
+  const release = version ? ` (Tamsel ${version})` : '';
   return new OstrelError(
     'unavailable',
     `${shown}${release} links only with a Tamsel of its release or newer: update Tamsel on this PC (Settings › About) – until then this link carries only the update.`,

@@ -24,7 +24,7 @@ export function listPhones(services: Needs): ReachablePhone[] {
   const here = attempt(() => services.phoneUse.here().adb) ?? [];
   const elsewhere = otherPcs(services)
     .filter(runsToolsForUs)
-    .flatMap((pc) => listedIn(pc, 'adbPhones').map((id) => ({ id, pc: pc.name })));
+    .flatMap((pc) => (pc.caps.adbPhones ?? []).map((id) => ({ id, pc: pc.name })));
   const cabled = [...here.map((id) => ({ id, pc: undefined })), ...elsewhere.filter(({ id }) => !here.includes(id))];
   return [
     ...withTheirPcs(services, attempt(() => phonesForAgents(services)) ?? []),
@@ -41,7 +41,7 @@ export function withTheirPcs(
   const here = attempt(() => phoneUse.here().app) ?? [];
   const pcs = otherPcs(services);
   return phones.map(({ id, name }) => {
-    const pc = here.includes(id) ? undefined : pcs.find((other) => listedIn(other, 'appPhones').includes(id));
+    const pc = here.includes(id) ? undefined : pcs.find((other) => other.caps.appPhones?.includes(id));
     if (pc) return { id, name, via: 'app', pc: pc.name };
     return { id, name, via: 'app', use: attempt(() => phoneUse.useOf(id)) ?? 'away' };
   });
@@ -65,9 +65,3 @@ export const phoneReachRule: NonNullable<ToolDefinition['worksWhen']> = {
     `${tool} needs a linked phone or adb on this PC, and neither is here: the person links theirs with the Tamsel app (skill phone-access); adb is set up by an agent in computer mode (skill phone-adb).`,
   named: true,
 };
-
-/** Another PC says what hangs on it. */
-function listedIn({ caps }: PcView, name: 'appPhones' | 'adbPhones'): string[] {
-  const listed = caps[name];
-  return Array.isArray(listed) ? listed.filter((id) => typeof id === 'string') : [];
-}

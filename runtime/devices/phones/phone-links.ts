@@ -1,6 +1,6 @@
 import { errorText } from '../../../common/errors.ts';
-import { asText, isPlainObject, type JsonObject } from '../../../common/json.ts';
-import type { Device } from '../../../common/records/device.ts';
+import { isPlainObject, type JsonObject } from '../../../common/json.ts';
+import { type Device, isLinkablePhone } from '../../../common/records/device.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { sha256Hex, toBase64Url } from '../../../machine/encodings.ts';
@@ -12,7 +12,6 @@ import type { LinkWire } from '../link/link-wire.ts';
 import { type Admission, acceptLink } from '../link/open-link.ts';
 import type { CompanyAnswer } from '../pairing/company-answer.ts';
 import type { PhoneDoor } from '../relay/relay-ways.ts';
-import { isLinkablePhone } from './linkable-phone.ts';
 import { serveOutdatedPhone } from './outdated-phone.ts';
 import type { PhoneHub } from './phone-hub.ts';
 import { type PhonePath, PhoneTraffic } from './phone-traffic.ts';
@@ -138,7 +137,7 @@ export class PhoneLinks implements PhoneDoor {
   #signer(): LinkSigner {
     const { identity, pcs } = this.parts.services;
     const { deviceId, publicKey } = identity;
-    const app = asText(pcs.self()?.caps.version) || undefined;
+    const app = pcs.self()?.caps.version;
     return { deviceId, publicKey, sign: (data) => identity.sign(data), app };
   }
 

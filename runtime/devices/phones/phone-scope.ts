@@ -1,20 +1,15 @@
 import { humanId } from '../../../common/ids.ts';
-import type { Device } from '../../../common/records/device.ts';
+import { type Device, isLinkablePhone } from '../../../common/records/device.ts';
 import type { ColleagueScope, DeviceScope } from '../../../common/rpc.ts';
 import type { Services } from '../../services.ts';
 import { seatOf } from '../../sync/members/seat.ts';
 import { relationTo } from '../company/relations.ts';
-import { isLinkablePhone } from './linkable-phone.ts';
 
 type Needs = Pick<Services, 'db' | 'pcs' | 'numbers' | 'people' | 'devices'>;
 
 /** The phones with the app that agents here may use, linked now or not: those of the person who is "human" on this PC. */
 export function phonesForAgents(services: Needs): Device[] {
-  const { pcs, numbers } = services;
-  // Each tool for phones asks in every turn, and most phones of a large company are others'.
-  const user = pcs.person() === humanId ? numbers.self()?.user : numbers.userOf(humanId)?.n;
-  const phones = pcs.store.list({ kinds: ['phone'] }).filter((phone) => phone.user === user);
-  return phones.filter(({ id }) => phoneScope(services, id)?.kind === 'device');
+  return services.pcs.phonesOf(humanId).filter(({ id }) => phoneScope(services, id)?.kind === 'device');
 }
 
 /** As whom a phone calls over its link. Nothing for one that may not link, or not any more. */

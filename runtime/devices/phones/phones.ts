@@ -1,10 +1,9 @@
 import { OstrelError } from '../../../common/errors.ts';
-import type { Device } from '../../../common/records/device.ts';
+import { type Device, isLinkablePhone } from '../../../common/records/device.ts';
 import type { Services } from '../../services.ts';
 import type { CompanyIsland } from '../company/company-island.ts';
 import { companyName } from '../company/company-name.ts';
 import { buildCompanyAnswer, type CompanyAnswer } from '../pairing/company-answer.ts';
-import { isLinkablePhone } from './linkable-phone.ts';
 import { type AttachPhone, PhoneHub } from './phone-hub.ts';
 import { PhoneLinks } from './phone-links.ts';
 import { phoneScope } from './phone-scope.ts';
@@ -35,7 +34,7 @@ export class Phones {
   }
 
   known(): Device[] {
-    return this.services.pcs.store.list({ kinds: ['phone'] }).filter(isLinkablePhone);
+    return this.services.pcs.store.list({ kinds: ['phone'], whose: 'everybody' }).filter(isLinkablePhone);
   }
 
   start(): void {

@@ -222,7 +222,7 @@ export class RelayManager {
   #keyed(kind: DeviceKind): KeyedDevice[] {
     const isKeyed = (device: Device): device is KeyedDevice =>
       Boolean(device.publicKey) && !device.self && device.status !== 'revoked';
-    return this.parts.services.pcs.store.list({ kinds: [kind] }).filter(isKeyed);
+    return this.parts.services.pcs.store.list({ kinds: [kind], whose: 'everybody' }).filter(isKeyed);
   }
 
   #phoneTraffic(): RelayState['phones'] {

@@ -1,11 +1,11 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import type { RelayState } from '../../../common/devices/relay-state.ts';
 import type { PcView } from '../../../common/records/device.ts';
+import { publicCaps } from '../../../common/records/device-caps.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import type { Services } from '../../services.ts';
 import { defineTool } from '../../tools/define-tool.ts';
 import { reversibleEffect } from '../../tools/tool-effect.ts';
-import { publicCaps } from '../mesh/device-info.ts';
 import { pcOutdated } from '../mesh/outdated.ts';
 import { ownLoad, type PeerLoad, readPeerLoad } from '../mesh/peer-load.ts';
 import { listPhones, type ReachablePhone } from '../phones/list-phones.ts';

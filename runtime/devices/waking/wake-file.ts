@@ -83,7 +83,7 @@ function wakeRecord(services: Needs): WakeRecord | undefined {
   const relay = relayAddress(services);
   if (!relay) return { v: 1 };
   const pins = services.pcs.store
-    .list({ kinds: ['pc', 'phone'] })
+    .list({ kinds: ['pc', 'phone'], whose: 'everybody' })
     .sort((a, b) => Number(b.kind === 'pc') - Number(a.kind === 'pc'))
     .flatMap((device) => (mayWakeThisPc(services, device) ? [{ fp: device.fingerprint, pub: device.publicKey }] : []));
   return pins.length > 0 ? { v: 1, relay, key: wakeKeyOf(services), pins: pins.slice(0, maxPins) } : { v: 1 };

@@ -1,8 +1,8 @@
 import { humanId } from '../../../common/ids.ts';
+import { isLinkablePhone } from '../../../common/records/device.ts';
 import type { Services } from '../../services.ts';
 import { colleagueOfToken, liveTokenOf } from '../../storage/devices/token-rows.ts';
 import { isActivePerson } from '../../storage/people-store.ts';
-import { isLinkablePhone } from '../phones/linkable-phone.ts';
 import { phoneScope } from '../phones/phone-scope.ts';
 
 type Needs = Pick<Services, 'db' | 'clock' | 'numbers' | 'pcs' | 'people' | 'devices'>;

@@ -80,7 +80,7 @@ export class PwaService {
     const [urls, key] = await Promise.all([this.urls(), this.#pushKey()]);
     const notified = new Set([...this.push.subscriptions.list(), ...this.push.heldTargets()].map((at) => at.deviceId));
     const devices = this.services.pcs.store
-      .list({ kinds: ['phone', 'browser'] })
+      .list({ kinds: ['phone', 'browser'], whose: 'everybody' })
       .filter(({ id }) => readerAt(this.services, id) === humanId)
       .map(({ id, name, pairedAt = 0, lastSeenAt }) =>
         dropUndefined<WebAppDevice>({
@@ -310,7 +310,7 @@ function phoneTwins(
   const since = clock.now() - recentMs[kind];
   return (
     pcs.store
-      .list({ kinds: [kind] })
+      .list({ kinds: [kind], whose: 'everybody' })
       // A browser without a key signed in on a PC itself.
       .filter(({ publicKey }) => kind === 'phone' || publicKey)
       // A link that stays up does not count as being seen again.

@@ -1,4 +1,11 @@
+import type { Sound } from '../../../common/sound/pcm.ts';
+import { mixDown, wavLayout } from './read-wav.ts';
 import { soundFile, wavFile } from './wav-file.ts';
+
+export function readWav(bytes: Uint8Array): Sound {
+  const layout = wavLayout(bytes);
+  return { samples: mixDown(bytes.subarray(layout.dataStart), layout, layout.frames), sampleRate: layout.sampleRate };
+}
 
 /** A tone, which counts as voice. */
 export function tone(seconds: number, { rate = 16_000, hz = 440 } = {}): Float32Array {

@@ -1,14 +1,13 @@
 import { expect, test, vi } from 'vitest';
 import { errorText } from '../../../common/errors.ts';
 import { pcm16Bytes } from '../../../common/sound/pcm.ts';
-import { speechMs } from '../../../common/sound/speech-ms.ts';
+import { VoiceMeter } from '../../../common/sound/speech-ms.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
 import { damaged, sample } from '../samples.test-support.ts';
-import { tone, wavOf, withChunks } from './audio.test-support.ts';
+import { readWav, tone, wavOf, withChunks } from './audio.test-support.ts';
 import { decodeRecording } from './decode-recording.ts';
 import { hasVoice } from './has-voice.ts';
 import { needsDesktopText } from './hearing-check.ts';
-import { readWav } from './read-wav.ts';
 import { resample } from './resample.ts';
 import { soundFile } from './wav-file.ts';
 
@@ -43,7 +42,12 @@ test('resampling keeps what the new rate can hold, and drops what it cannot', ()
 test('voice is what stands out: not silence, not a quiet hum, not a click', async () => {
   const hum = tone(1, { hz: 50 }).map((loud) => loud / 20);
   const withWord = (seconds: number) => hum.map((level, at) => level + (at < seconds * 16_000 ? Math.sin(at) / 50 : 0));
-  expect([speechMs(tone(1), 16_000), speechMs(tone(0.02), 16_000)]).toEqual([992, 0]);
+  const voicedMs = (seconds: number) => {
+    const meter = new VoiceMeter(16_000);
+    meter.add(tone(seconds));
+    return meter.voicedMs();
+  };
+  expect([voicedMs(1), voicedMs(0.02)]).toEqual([992, 0]);
   const wavs = [new Float32Array(16_000), hum, withWord(0.1), withWord(0.3)].map((one) => soundFile(one, 16_000));
   expect(await Promise.all([...wavs, sample('sound.mp3')].map(hasVoice))).toEqual([
     false,

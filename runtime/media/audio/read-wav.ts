@@ -1,4 +1,3 @@
-import type { Sound } from '../../../common/sound/pcm.ts';
 import { clampSample, pcmRate } from '../../../common/sound/pcm.ts';
 import { hasMark } from '../../../machine/files/byte-marks.ts';
 
@@ -29,11 +28,6 @@ const encodings: Record<string, ReadSample> = {
 const formatChunk = Buffer.from('fmt ').readUInt32BE();
 const dataChunk = Buffer.from('data').readUInt32BE();
 const extensibleTag = 0xfffe;
-
-export function readWav(bytes: Uint8Array): Sound {
-  const layout = wavLayout(bytes);
-  return { samples: mixDown(bytes.subarray(layout.dataStart), layout, layout.frames), sampleRate: layout.sampleRate };
-}
 
 /** `bytes` may be only the head of a file of `fileSize`. */
 export function wavLayout(bytes: Uint8Array, fileSize = bytes.length): SoundLayout {

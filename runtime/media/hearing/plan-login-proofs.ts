@@ -1,9 +1,7 @@
 import { attempt } from '../../../common/attempt.ts';
-import { isOwnDevice } from '../../../common/records/device.ts';
 import type { CallerScope } from '../../../common/rpc.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import { fromBase64Url } from '../../../machine/encodings.ts';
-import { isLinkablePhone } from '../../devices/phones/linkable-phone.ts';
 import type { Services } from '../../services.ts';
 import { verifySignature } from '../../storage/devices/keys.ts';
 
@@ -27,8 +25,8 @@ export class PlanLoginProofs {
     const { pcs, clock } = this.services;
     const { deviceId } = scope;
     if (Math.abs(clock.now() - at) > proofLifeMs || at <= (this.#lastAt.get(deviceId) ?? -1)) return false;
-    const phone = pcs.store.get(deviceId);
-    if (!isLinkablePhone(phone) || !isOwnDevice(phone, pcs.self())) return false;
+    const phone = pcs.phonesOf(pcs.person()).find(({ id }) => id === deviceId);
+    if (!phone) return false;
     const signed = Buffer.from(planLoginProofText(deviceId, at));
     if (!attempt(() => verifySignature(fromBase64Url(phone.publicKey), signed, fromBase64Url(proof)))) return false;
     this.#lastAt.set(deviceId, at);

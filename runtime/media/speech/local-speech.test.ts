@@ -8,7 +8,7 @@ import { canary, parakeet, plantModel, voiceModel, withLocalSpeech } from '../..
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
 import { modelUsesReport } from '../../models/uses/model-uses-report.ts';
-import { readWav } from '../audio/read-wav.ts';
+import { readWav } from '../audio/audio.test-support.ts';
 import { soundFile } from '../audio/wav-file.ts';
 import { noteChecksums } from './install/model-damage.ts';
 import { speakLocally } from './voice/speak-locally.ts';

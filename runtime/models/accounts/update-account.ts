@@ -1,30 +1,50 @@
 import { throwBadRequest } from '../../../common/errors.ts';
+import type { ParamsOf } from '../../../common/methods/methods.ts';
 import { creditsKeyOf, creditsLabel, typedLabel } from '../../../common/models/accounts/account-labels.ts';
 import { extraUsagePossible, isPaidApiAccount } from '../../../common/models/accounts/billing-class.ts';
 import { mayBeOwnServer } from '../../../common/models/provider-catalog.ts';
 import type { Account } from '../../../common/records/account.ts';
 import type { AccountsService } from './accounts-service.ts';
 
-const flags = ['credits', 'extraUsage', 'thisPcOnly', 'planVoice'] as const;
+export type AccountPatch = Omit<ParamsOf<'accounts.update'>, 'id'>;
+type Mark = Exclude<keyof AccountPatch, 'label' | 'priority' | 'enabled'>;
 
-export interface AccountPatch extends Partial<Record<(typeof flags)[number] | 'enabled' | 'ownServer', boolean>> {
-  label?: string;
-  priority?: number;
-}
+/** Why an account can't be given that mark. */
+const whyNot: Record<Mark, (account: Account, isOn: boolean) => string | false | undefined> = {
+  credits: (account, isOn) =>
+    isOn &&
+    !isPaidApiAccount(account) &&
+    'Plan credits come with an Anthropic, OpenAI or OpenAI-compatible key (a subscription such as Qwen Token Plan).',
+  extraUsage: (account, isOn) => isOn && extraUsagePossible(account).reason,
+  thisPcOnly: ({ auth }) => auth !== 'cli' && 'Only a plan login can stay on this PC.',
+  ownServer: (account) => !mayBeOwnServer(account) && 'Only a server on the web needs this answer.',
+  planVoice: ({ provider, auth }, isOn) =>
+    isOn && (provider !== 'codex' || auth !== 'cli') && 'Only a ChatGPT plan login can speak in calls.',
+};
 
 export function updateAccount(accounts: AccountsService, id: string, patch: AccountPatch): Account {
-  const label = typedLabel(patch.label);
-  checkFlags(accounts.require(id), patch);
+  const { label: typed, priority, enabled, ...marks } = patch;
+  const label = typedLabel(typed);
+  const given = (Object.keys(whyNot) as Mark[]).flatMap((mark) => {
+    const isOn = marks[mark];
+    return isOn === undefined ? [] : { mark, isOn };
+  });
+  for (const { mark, isOn } of given) {
+    const refusal = whyNot[mark](accounts.require(id), isOn);
+    if (refusal) throwBadRequest(refusal);
+  }
   if (label && accounts.entries.has(id)) accounts.entries.rename(id, label);
 
   // Read after the rename, which takes in any pending edit of the file.
   const before = accounts.require(id);
-  const next = { ...before, label: label || before.label, enabled: patch.enabled ?? before.enabled };
-  if (patch.priority !== undefined && Number.isFinite(patch.priority)) next.priority = Math.round(patch.priority);
-  for (const flag of flags) if (patch[flag] !== undefined) next[flag] = patch[flag] || undefined;
-  if (patch.enabled === false) next.state = 'disabled';
-  if (patch.ownServer !== undefined) next.ownServer = patch.ownServer;
-  const switchedOn = patch.enabled === true && before.state === 'disabled';
+  const next = { ...before, label: label || before.label, enabled: enabled ?? before.enabled };
+  if (priority !== undefined && Number.isFinite(priority)) next.priority = Math.round(priority);
+  // Whose server it is has been answered by a "no", too.
+  for (const { mark, isOn } of given)
+    if (mark === 'ownServer') next.ownServer = isOn;
+    else next[mark] = isOn || undefined;
+  if (enabled === false) next.state = 'disabled';
+  const switchedOn = enabled === true && before.state === 'disabled';
   if (switchedOn) Object.assign(next, { state: 'unknown', coolingUntil: undefined });
 
   const key =
@@ -33,20 +53,4 @@ export function updateAccount(accounts: AccountsService, id: string, patch: Acco
   if (key) updateAccount(accounts, key.id, { label: creditsLabel(next) });
   if (switchedOn) accounts.startCheck(id);
   return saved;
-}
-
-function checkFlags(account: Account, { credits, extraUsage, thisPcOnly, planVoice, ownServer }: AccountPatch): void {
-  if (credits && !isPaidApiAccount(account)) {
-    throwBadRequest(
-      'Plan credits come with an Anthropic, OpenAI or OpenAI-compatible key (a subscription such as Qwen Token Plan).',
-    );
-  }
-  const noExtraUsage = extraUsage && extraUsagePossible(account).reason;
-  if (noExtraUsage) throwBadRequest(noExtraUsage);
-  if (thisPcOnly !== undefined && account.auth !== 'cli') throwBadRequest('Only a plan login can stay on this PC.');
-  if (ownServer !== undefined && !mayBeOwnServer(account))
-    throwBadRequest('Only a server on the web needs this answer.');
-  if (planVoice && (account.provider !== 'codex' || account.auth !== 'cli')) {
-    throwBadRequest('Only a ChatGPT plan login can speak in calls.');
-  }
 }

@@ -3,11 +3,12 @@ import { billingClass } from '../../../common/models/accounts/billing-class.ts';
 import type { TokenUsage } from '../../../common/models/model-call-error.ts';
 import type { Account } from '../../../common/records/account.ts';
 import type { CatalogModel } from '../../../common/records/catalog-model.ts';
+import type { CostBasis } from '../../../common/records/run-cost.ts';
 import type { ModelPrior } from '../catalog/priors/read-priors.ts';
 import { cachedTokens } from '../http/usage-tally.ts';
 
 interface UsagePrice {
-  basis: 'free' | 'plan' | 'reported' | 'priors' | 'list' | 'unpriced';
+  basis: CostBasis;
   /** What is billed. */
   usd?: number;
   /** What a plan's use would have cost with a key. */

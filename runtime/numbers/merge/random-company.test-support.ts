@@ -155,14 +155,14 @@ class RandomCompany {
   /** Perhaps one that another PC has too, or that was removed before. */
   #pairPhone({ name, devices }: Pc): void {
     const phone = `phone${this.below(3)}`;
-    if (devices.list({ kinds: ['phone'] }).some((paired) => paired.name === phone)) return;
+    if (devices.list({ kinds: ['phone'], whose: 'everybody' }).some((paired) => paired.name === phone)) return;
     const id = `${phone}-${this.#phones++}`;
     const { n } = devices.upsert(testDevice(phone, { id, kind: 'phone', pairedAt: this.below(12) }));
     this.story.push(`${name}: ${id} = ${n}`);
   }
 
   #removePhone({ name, devices }: Pc): void {
-    const phone = devices.list({ kinds: ['phone'] })[0];
+    const phone = devices.list({ kinds: ['phone'], whose: 'everybody' })[0];
     if (!phone) return;
     devices.patch(phone.id, { revokedAt: 20 });
     this.story.push(`${name}: ${phone.id} goes`);

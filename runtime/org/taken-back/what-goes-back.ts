@@ -1,7 +1,6 @@
 import type { Person } from '../../../common/records/person.ts';
 import type { Task } from '../../../common/records/task.ts';
 import { guarded } from '../../../machine/log/log.ts';
-import { closeOpened } from '../../security/requests/opened-by-answer.ts';
 import type { Services } from '../../services.ts';
 import { type AnswerBack, removeAnswerLine, tellAnswerBack } from '../../tasks/asks/take-answer-back.ts';
 import { type Reopened, tellAgentsReopened, tellPeopleReopened } from '../../tasks/work/announcements/tell-reopened.ts';
@@ -70,7 +69,7 @@ const whatGoesBack: { readonly [Kind in keyof TakenBack]: Readonly<Record<Reache
   },
   permission: {
     woken: 'looks again',
-    letIn: (services, { todoId }) => closeOpened(services, todoId),
+    letIn: ({ security }, { todoId }) => security.takeBackAnswer(todoId),
     released: 'never',
     told: 'never',
     shown: 'never',

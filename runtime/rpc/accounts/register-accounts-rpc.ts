@@ -13,6 +13,7 @@ import { cleanName } from '../../../common/text/clean-name.ts';
 import { tryParseUrl } from '../../../common/web-hosts.ts';
 import { keySecretId } from '../../models/accounts/keys/key-secrets.ts';
 import { tryAccount } from '../../models/accounts/try/try-account.ts';
+import type { AccountPatch } from '../../models/accounts/update-account.ts';
 import { ownAgents } from '../../org/agents/own-agents.ts';
 import { type AgentNeed, passesSecretOn } from '../../security/agent-need.ts';
 import { appCredentialIds } from '../../security/secrets/app-credential-ids.ts';
@@ -81,11 +82,23 @@ const connectAccount: Handler<'accounts.add'> = (params, context) => {
   return context.services.accounts.add(fields, { away: context.scope.kind === 'device' });
 };
 
+/** What the person alone changes of an account, by their own click: always, or when it is switched on. */
+const ownClicks: Record<keyof AccountPatch, 'none' | { for: 'any' | 'on'; action: string }> = {
+  label: 'none',
+  priority: 'none',
+  enabled: 'none',
+  credits: 'none',
+  extraUsage: { for: 'on', action: "Allowing a plan's extra usage" },
+  thisPcOnly: { for: 'any', action: 'Choosing where a sign-in is used' },
+  ownServer: { for: 'any', action: ownServerAction },
+  planVoice: { for: 'on', action: 'Using a ChatGPT plan for calls' },
+};
+
 const changeAccount: Handler<'accounts.update'> = ({ id, ...patch }, context) => {
-  if (patch.extraUsage) requireOwnClick(context, "Allowing a plan's extra usage");
-  if (patch.thisPcOnly !== undefined) requireOwnClick(context, 'Choosing where a sign-in is used');
-  if (patch.ownServer !== undefined) requireOwnClick(context, ownServerAction);
-  if (patch.planVoice) requireOwnClick(context, 'Using a ChatGPT plan for calls');
+  for (const [name, click] of Object.entries(ownClicks)) {
+    const value = patch[name as keyof AccountPatch];
+    if (click !== 'none' && (click.for === 'on' ? value : value !== undefined)) requireOwnClick(context, click.action);
+  }
   return context.services.accounts.update(id, patch);
 };
 

@@ -1,4 +1,5 @@
 import { isAbsolute, resolve } from 'node:path';
+import { lastActivity } from '../../../common/chats/chat-list-rules.ts';
 import type { SearchHit } from '../../../common/chats/method-answers.ts';
 import { dropUndefined, type EachField } from '../../../common/columns.ts';
 import { OstrelError, throwNotFound } from '../../../common/errors.ts';
@@ -268,8 +269,6 @@ function colleaguesChatMembers(services: Services, colleague: Person, ids: strin
   if (agentIds.length === 0 && people.length === 0 && !owner) rejectParam('agentIds', 'at least one agent or person');
   return { agentIds, people: [colleague.id, ...people], humans: owner };
 }
-
-const lastActivity = (chat: ChatSummary) => chat.lastMessageAt ?? chat.createdAt;
 
 /** Archived chats too, and by recency alone: what the owner has pinned or hidden is the owner's matter. */
 function listColleagueChats(services: Services, { id, role }: Person): ChatSummary[] {

@@ -1,11 +1,11 @@
 import { OstrelError } from '../../../common/errors.ts';
 import { phoneMethods } from '../../../common/methods/phone.ts';
 import { type PhonePc, phoneUseMethods } from '../../../common/methods/phone-use.ts';
+import { isLinkablePhone } from '../../../common/records/device.ts';
 import { tryParseUrl } from '../../../common/web-hosts.ts';
 import { fromBase64Url, sha256Hex } from '../../../machine/encodings.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import { removeDevices } from '../../devices/company/remove-devices.ts';
-import { isLinkablePhone } from '../../devices/phones/linkable-phone.ts';
 import type { RpcContext } from '../../server/rpc/rpc-context.ts';
 import type { Services } from '../../services.ts';
 import { type Handler, registrar } from '../registrar.ts';

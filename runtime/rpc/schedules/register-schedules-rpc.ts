@@ -102,9 +102,9 @@ function scheduleMessagePatch(
     mentions: mentions ?? mentionsAfterEdit(services, line, body ?? before, namedIn),
     priority: priority ?? (old.silent ? 'silent' : old.priority),
     pasted: body === undefined ? (old.pasted ?? []) : pastedAfterEdit(body, old.pasted, pasted),
+    ultra: old.ultra,
   });
-  const dropped = { mentions: undefined, priority: undefined, silent: undefined };
-  return { title: worded.title, payload: { ...dropped, ...worded.payload } };
+  return { title: worded.title, payload: worded.payload };
 }
 
 /** Until a person's message is sent, they alone read it. */

@@ -3,11 +3,11 @@
 import { isExternalId } from '../../../common/chats/external-ids.ts';
 import {
   choiceLabel,
+  extentOf,
   type RequestChoice,
   requestLabel,
   seriesText,
   type YesChoice,
-  yesOf,
 } from '../../../common/records/security-request.ts';
 import { permissionLabels } from '../../../common/security/security-settings.ts';
 import { listText } from '../../../common/text/present-texts.ts';
@@ -95,7 +95,8 @@ export function earlierYesNote({ person }: Names, clicked: readonly string[]): s
 
 export function answerWakeNote(names: Names, request: SecurityRequest, choice: YesChoice | 'decline'): string {
   if (choice === 'decline') return declinedText(names, request);
-  return `${names.person} answered my request "${request.summary}": ${choiceLabel(request, choice)}. The same step goes through now${yesOf(choice).often}.`;
+  const { isForShown, often } = extentOf(choice);
+  return `${names.person} answered my request "${request.summary}": ${choiceLabel(request, choice)}. The same step goes through now${isForShown ? ` – ${often}` : ''}.`;
 }
 
 export function settingsWakeNote({ person }: Names, requests: SecurityRequest[], byTrust: boolean): string {

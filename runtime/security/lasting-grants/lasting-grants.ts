@@ -1,6 +1,6 @@
 // What the person's answers have opened beside the settings, until they take it back in Settings › Security.
 import type { GrantKind, LastingGrant } from '../../../common/records/lasting-grant.ts';
-import { longestLoginMs, type YesChoice, yesOf } from '../../../common/records/security-request.ts';
+import { extentOf, longestLoginMs, type YesChoice } from '../../../common/records/security-request.ts';
 import type { SecuritySettings } from '../../../common/security/security-settings.ts';
 import { hourMs } from '../../../common/time/durations.ts';
 import type { Services } from '../../services.ts';
@@ -137,7 +137,7 @@ function sitesOf({ site, host = site }: LoginPass): string[] {
 }
 
 export function allowLogin(services: GrantServices, login: LoginPass, by: YesChoice, crowd?: Crowd): void {
-  keepGrant(services, 'login', { ...login, crowd }, yesOf(by).loginMs);
+  keepGrant(services, 'login', { ...login, crowd }, extentOf(by).loginMs);
 }
 
 function keptGrants({ kv }: Pick<Services, 'kv'>) {

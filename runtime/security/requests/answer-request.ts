@@ -1,8 +1,8 @@
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import {
   choiceLabel,
+  extentOf,
   isForGood,
-  isForOneStep,
   isNo,
   isOpenTo,
   type RequestChoice,
@@ -75,7 +75,7 @@ export function answerRequest(
       if (choice !== 'decline') for (const { place } of needs) noteSiteMet(services, place, askers);
       if (choice !== 'decline' && !crowd)
         for (const { step } of needs) noteAddressMet(services, step?.address, request.agentId);
-      const isUsed = waited && isForOneStep(choice);
+      const isUsed = waited && extentOf(choice)?.isForOne;
       if (choice !== 'decline' && !isUsed && logins.length + free.length < needs.length) pending.grant(request, choice);
       closeRequestTodo(services, request, choice, choiceLabel(request, given));
       if (choice === 'decline')

@@ -1,4 +1,5 @@
 import { OstrelError } from '../../../common/errors.ts';
+import { extentOf } from '../../../common/records/security-request.ts';
 import type { Services } from '../../services.ts';
 import { gateNames } from '../gate/gate-names.ts';
 import type { GateRequest, GateResult } from '../gate/gate-request.ts';
@@ -111,21 +112,20 @@ export async function askPerson(
       return { ok: false, text: outcome === 'taken' ? takenText(request) : overtakenText(request) };
     case 'spent':
       return { ok: false, text: spentText(names, request) };
-    // A yes to what the question showed.
-    case 'once':
-      if (request.isChanged) return { ok: false, text: questionChangedText(names, request.summary) };
-      takeLate();
-      noteAnswer('once');
-      if (request.series) pending.noteRun(runId, request, outcome);
-      settleCovered(services, pending, turns.settled(runId));
-      return allowed(outcome);
-    // A yes to all such steps, whatever they have become meanwhile.
-    case 'free':
-    case 'setting':
-    case 'place':
     case 'opened':
       takeLate();
       return allowed(outcome);
+    default: {
+      const { isForShown } = extentOf(outcome);
+      if (isForShown && request.isChanged) return { ok: false, text: questionChangedText(names, request.summary) };
+      takeLate();
+      if (isForShown) {
+        noteAnswer('once');
+        if (request.series) pending.noteRun(runId, request, outcome);
+        settleCovered(services, pending, turns.settled(runId));
+      }
+      return allowed(outcome);
+    }
   }
 }
 

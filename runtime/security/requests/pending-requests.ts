@@ -2,8 +2,8 @@ import { attempt } from '../../../common/attempt.ts';
 import { isPlainObject } from '../../../common/json.ts';
 import { keepNewest } from '../../../common/keep-newest.ts';
 import {
-  isForOneStep,
-  keptYes,
+  extentOf,
+  type KeptYes,
   type RequestChoice,
   type RequestNeed,
   type SecurityRequestView,
@@ -48,9 +48,11 @@ export type EndedWait = 'waiting' | 'taken' | 'changed';
 /** A yes for the same step when it comes again. */
 interface Grant {
   at: number;
-  /** What the person answered, which says how long it holds (`keptYes`). */
+  /** What the person answered, which says how long it holds (`extentOf`). */
   by: RequestChoice;
   runs?: RunPlace;
+  /** Under which to-do: taken back there, it ends. */
+  todoId?: string;
 }
 
 type Waiter = (outcome: WaitOutcome) => void;
@@ -83,8 +85,8 @@ export class PendingRequests {
     this.#grants = new Map(
       stored('grants').flatMap((given) => {
         if (!isGrant(given)) return [];
-        const [key, at, runs, by = 'once'] = given;
-        return [[key, { at, runs: runs ?? undefined, by }]];
+        const [key, at, runs, by = 'once', todoId] = given;
+        return [[key, { at, runs: runs ?? undefined, by, todoId }]];
       }),
     );
   }
@@ -171,14 +173,23 @@ export class PendingRequests {
   /** A yes for once goes to the step that has waited longest, unless it holds for all. */
   release(id: string, outcome: WaitOutcome, isForAll = false): void {
     for (const [place, end] of [...(this.#waiters.get(id) ?? [])].entries()) {
-      end(isForOneStep(outcome) && place > 0 && !isForAll ? 'spent' : outcome);
+      end(extentOf(outcome)?.isForOne && place > 0 && !isForAll ? 'spent' : outcome);
     }
   }
 
   /** For the same step, when it comes again. */
-  grant({ agentId, fingerprint, fingerprints = [fingerprint], runs, isChanged }: SecurityRequest, by: YesChoice): void {
+  grant({ agentId, fingerprint, fingerprints = [fingerprint], ...request }: SecurityRequest, by: YesChoice): void {
+    const { runs, isChanged, todoId } = request;
     if (isChanged || !keptYes(by)) return;
-    for (const one of fingerprints) this.#grants.set(grantKey(agentId, one), { at: this.clock.now(), runs, by });
+    for (const one of fingerprints)
+      this.#grants.set(grantKey(agentId, one), { at: this.clock.now(), runs, by, todoId });
+    this.#save();
+  }
+
+  /** The answer under that to-do was taken back. */
+  takeBack(todoId: string): void {
+    for (const given of [this.#grants, this.#ran])
+      for (const [key, grant] of given) if (grant.todoId === todoId) given.delete(key);
     this.#save();
   }
 
@@ -186,9 +197,9 @@ export class PendingRequests {
     return this.#holds(this.#grants.get(grantKey(agentId, fingerprint)));
   }
 
-  noteRun(runId: string, { fingerprint, runs, isChanged }: SecurityRequest, by: YesChoice): void {
+  noteRun(runId: string, { fingerprint, runs, isChanged, todoId }: SecurityRequest, by: YesChoice): void {
     if (!runs || isChanged) return;
-    this.#ran.set(grantKey(runId, fingerprint), { at: this.clock.now(), runs, by });
+    this.#ran.set(grantKey(runId, fingerprint), { at: this.clock.now(), runs, by, todoId });
     keepNewest(this.#ran, mostRan);
   }
 
@@ -214,8 +225,8 @@ export class PendingRequests {
     const clicked = fingerprints.flatMap((fingerprint) => {
       const key = grantKey(agentId, fingerprint);
       const by = this.#grants.get(key)?.by;
-      if (isForOneStep(by)) this.#grants.delete(key);
-      return keptYes(by)?.clicked ?? [];
+      if (extentOf(by)?.isForOne) this.#grants.delete(key);
+      return (by && keptYes(by)?.clicked) ?? [];
     });
     if (fingerprints.length > 0) this.#save();
     return [...new Set(clicked)];
@@ -260,7 +271,7 @@ export class PendingRequests {
   #save(): void {
     const now = this.clock.now();
     this.#grants = new Map([...this.#grants].filter(([, given]) => this.#isNow(given)));
-    const grants = [...this.#grants].map(([key, { at, runs, by }]) => [key, at, runs, by]);
+    const grants = [...this.#grants].map(([key, { at, runs, by, todoId }]) => [key, at, runs, by, todoId]);
     attempt(() => {
       this.kv.set(ns, 'pending', this.list(), now);
       this.kv.set(ns, 'grants', grants, now);
@@ -282,6 +293,14 @@ function isRequest(entry: unknown): entry is SecurityRequest {
   return isPlainObject(entry) && typeof entry.id === 'string' && typeof entry.fingerprint === 'string';
 }
 
-function isGrant(given: unknown): given is [key: string, at: number, runs?: RunPlace | null, by?: RequestChoice] {
+/** Nothing where the answer keeps none, or a later version gave it. */
+function keptYes(by: RequestChoice): KeptYes | undefined {
+  const kept = extentOf(by)?.kept;
+  return kept === 'nothing' ? undefined : kept;
+}
+
+type StoredGrant = [key: string, at: number, runs?: RunPlace | null, by?: RequestChoice, todoId?: string];
+
+function isGrant(given: unknown): given is StoredGrant {
   return Array.isArray(given) && typeof given[0] === 'string' && typeof given[1] === 'number';
 }

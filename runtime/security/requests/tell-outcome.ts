@@ -1,6 +1,6 @@
 import { isExternalId } from '../../../common/chats/external-ids.ts';
 import { securityOrigin } from '../../../common/records/is-request.ts';
-import { requestStep, seriesText, type YesChoice } from '../../../common/records/security-request.ts';
+import { extentOf, requestStep, seriesText, type YesChoice } from '../../../common/records/security-request.ts';
 import { brief } from '../../../common/text/cut-text.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
@@ -34,13 +34,9 @@ export function postAllowedLine(
 ): void {
   const { agentId, chatId } = request;
   if (!chatId) return;
-  const often: Record<YesChoice, string> = {
-    once: request.series ? `once, and ${seriesText(request)} in this turn` : 'once',
-    free: 'it costs nothing',
-    setting: 'always',
-    place: 'always',
-  };
-  const text = `Allowed: ${agentName(services, request)} – "${brief(requestStep(request), maxSummary)}" (${often[choice]}).`;
+  const { often, isForShown } = extentOf(choice);
+  const more = isForShown && request.series ? `, and ${seriesText(request)} in this turn` : '';
+  const text = `Allowed: ${agentName(services, request)} – "${brief(requestStep(request), maxSummary)}" (${often}${more}).`;
   const post = () => services.chats.status(chatId, { type: 'note', text, details: { allowed: true, agentId } });
   guarded(services.log, 'allowed line not posted', post, { chatId });
 }

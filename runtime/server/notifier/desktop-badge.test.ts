@@ -27,6 +27,9 @@ test('the badge counts unread chats and open questions, each matter once, and sa
   const asked = services.tasks.todos()[0]!.id;
   services.tasks.update(asked, { at: services.clock.now() + dayMs }, humanId);
   expect(await shown()).toMatchObject([['setBadge', { count: 1 }]]);
+  // Its day has come.
+  await timers.pass(dayMs - hourMs);
+  expect(await shown()).toMatchObject([['setBadge', { count: 2 }]]);
   services.tasks.update(asked, { at: null }, humanId);
   expect(await shown()).toEqual([['setBadge', { count: 2 }]]);
   services.tasks.answer({ taskId: asked, answer: { choice: 'b' }, by: humanId });
@@ -35,8 +38,8 @@ test('the badge counts unread chats and open questions, each matter once, and sa
   expect(await shown()).toEqual([]);
 
   services.tasks.update(id, { at: services.clock.now() + hourMs }, humanId);
-  expect(await shown()).toEqual([['setBadge', { count: 1, atQuit: '“Call Bo” still rings 10:00' }]]);
+  expect(await shown()).toEqual([['setBadge', { count: 1, atQuit: '“Call Bo” still rings 09:00' }]]);
   services.settings.update({ devices: { wakeHelper: false } });
-  expect(await shown()).toEqual([['setBadge', { count: 1, atQuit: '“Call Bo” won’t ring 10:00' }]]);
+  expect(await shown()).toEqual([['setBadge', { count: 1, atQuit: '“Call Bo” won’t ring 09:00' }]]);
   stop();
 });

@@ -2,7 +2,7 @@ import { isDeepStrictEqual } from 'node:util';
 import { chatKind } from '../../../common/chats/chat-kind.ts';
 import { isMuted } from '../../../common/chats/chat-level.ts';
 import type { Badge } from '../../../common/desktop/host-adapter.ts';
-import { attentionOf, momentAt } from '../../../common/tasks/attention.ts';
+import { attentionOf, momentAt, nextAttentionAt } from '../../../common/tasks/attention.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { timeOrDayTime } from '../../../common/time/format-time.ts';
@@ -12,16 +12,25 @@ import { unreadChats } from '../../org/chats/stores/unread-rooms.ts';
 import type { Services } from '../../services.ts';
 import { personZone } from '../../storage/person-zone.ts';
 import { isClosedHere } from '../../sync/members/companys-part.ts';
+import { DueTimer } from '../../tasks/due-timer.ts';
 
 /** Shows on the desktop's icon how many chats and questions wait for the person, and beside "Quit" what rings next. */
 export class DesktopBadge {
   #shown: Badge = { count: 0 };
   #timer?: unknown;
+  /** What was put off counts again without an event. */
+  readonly #next: DueTimer;
 
   constructor(
     private readonly services: Services,
     private readonly timers: Timers = unrefTimers,
-  ) {}
+  ) {
+    this.#next = new DueTimer(
+      timers,
+      () => services.clock.now(),
+      () => this.#countSoon(),
+    );
+  }
 
   start(): () => void {
     const { bus, host } = this.services;
@@ -38,6 +47,7 @@ export class DesktopBadge {
     return () => {
       for (const stop of stops) stop();
       this.timers.clear(this.#timer);
+      this.#next.stop();
     };
   }
 
@@ -72,7 +82,9 @@ export class DesktopBadge {
       return chatKind({ ...chat, members: chats.members(id) }) === 'main';
     });
     const moment = momentAt(clock.now(), personZone(this.services));
-    const questions = tasks.repo.questionsFor(person).filter((task) => {
+    const asked = tasks.repo.questionsFor(person);
+    this.#next.arm(nextAttentionAt(asked, moment, person));
+    const questions = asked.filter((task) => {
       const isInUnread = task.conversationId !== undefined && unread.includes(task.conversationId);
       return attentionOf(task, moment, person) === 'needs' && !isInUnread && !isClosedHere(this.services, task.id);
     });

@@ -1,3 +1,4 @@
+import { serverFields } from '../../../common/connectors/server-entry.ts';
 import { throwBadRequest } from '../../../common/errors.ts';
 import { isPlainObject, type JsonObject } from '../../../common/json.ts';
 import { isAppSecretName } from '../../../common/secrets/app-secret-names.ts';
@@ -5,8 +6,7 @@ import { secretIdOf } from '../../../common/secrets/secret-handles.ts';
 import { tryParseUrl } from '../../../common/web-hosts.ts';
 import { parseProjectionRules } from './projection-rules.ts';
 
-const serverMembers = ['url', 'serverUrl', 'headers'];
-const programMembers = ['command', 'args', 'cwd', 'env'];
+const members = Object.entries(serverFields);
 const schemeWord = /^(bearer|token|basic)\s+/i;
 
 export function isSensitiveHeader(name: string): boolean {
@@ -21,8 +21,7 @@ export function credentialOf(value: string): string {
 /** Refuses an entry that is not exactly one remote server or one local program, or that holds a key in the clear. */
 export function checkNewEntry(entry: JsonObject): void {
   const { resultProjection, url, serverUrl, command } = entry;
-  const allowed = [...serverMembers, ...programMembers, 'resultProjection'];
-  if (Object.keys(entry).some((key) => !allowed.includes(key))) {
+  if (Object.keys(entry).some((key) => !members.some(([name, { isAdded }]) => isAdded && name === key))) {
     throwBadRequest('Connector entry has unsupported fields.');
   }
   if (resultProjection !== undefined && parseProjectionRules(resultProjection) === 'invalid') {
@@ -30,9 +29,10 @@ export function checkNewEntry(entry: JsonObject): void {
   }
   if (url !== undefined && serverUrl !== undefined) throwBadRequest('Use either url or serverUrl, not both.');
   const address = url ?? serverUrl;
-  const has = (members: string[]) => members.some((member) => entry[member] !== undefined);
-  if (typeof address === 'string' && !has(programMembers)) checkServer(address, entry);
-  else if (typeof command === 'string' && !has(serverMembers)) checkProgram(command, entry);
+  const has = (kind: 'server' | 'program') =>
+    members.some(([name, { of }]) => of === kind && entry[name] !== undefined);
+  if (typeof address === 'string' && !has('program')) checkServer(address, entry);
+  else if (typeof command === 'string' && !has('server')) checkProgram(command, entry);
   else throwBadRequest('Connector entry must describe either one HTTP server or one local command.');
 }
 

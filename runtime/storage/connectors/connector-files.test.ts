@@ -2,6 +2,7 @@ import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, test } from 'vitest';
 import { mailboxFields } from '../../../common/connectors/mailbox-settings.ts';
+import { serverFields } from '../../../common/connectors/server-entry.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
 import { type ConnectorChange, changeConnectors } from './change-connectors.ts';
@@ -194,10 +195,13 @@ describe('changing', () => {
   });
 });
 
-test('the skill that agents write mail.json by names the fields that it is to name', () => {
+test.each([
+  ['mail.json', 'A mailbox', mailboxFields],
+  ['mcp.json', 'An MCP server', serverFields],
+])('the skill that agents write %s by names the fields that it is to name', (_, title, fields) => {
   const skill = readFileSync('resources/skills/connect-apps/SKILL.md', 'utf8');
-  const section = skill.split(/^## /m).find((part) => part.startsWith('A mailbox')) ?? '';
+  const section = skill.split(/^## /m).find((part) => part.startsWith(title)) ?? '';
   const named = (field: string) => new RegExp(`["\`]${field}["\`]`).test(section);
-  const expected = Object.entries(mailboxFields).map(([field, { inSkill }]) => [field, inSkill]);
-  expect(Object.keys(mailboxFields).map((field) => [field, named(field)])).toEqual(expected);
+  const expected = Object.entries(fields).map(([field, { inSkill }]) => [field, inSkill]);
+  expect(Object.keys(fields).map((field) => [field, named(field)])).toEqual(expected);
 });

@@ -48,3 +48,6 @@ interface Connectors {
 }
 
 export type Connector = Connectors[ConnectorTransport];
+
+/** What only connectors of this kind have. */
+export type OwnFields<Kind extends Connector> = Omit<Kind, keyof ConnectorFacts>;

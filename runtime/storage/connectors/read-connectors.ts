@@ -1,8 +1,10 @@
 import { dropUndefined, eachField } from '../../../common/columns.ts';
 import type { MailboxSettings, MailServer } from '../../../common/connectors/mailbox-settings.ts';
+import type { ServerEntry } from '../../../common/connectors/server-entry.ts';
 import { isPlainObject, type JsonObject, trimmed } from '../../../common/json.ts';
+import type { NothingElse } from '../../../common/nothing-else.ts';
 import { sha256Hex } from '../../../machine/encodings.ts';
-import type { Connector, HttpConnector, StdioConnector } from './connector.ts';
+import type { Connector, HttpConnector, OwnFields, StdioConnector } from './connector.ts';
 import type { ConnectorFiles } from './connector-files.ts';
 import { connectorId } from './connector-id.ts';
 import { parseProjectionRules } from './projection-rules.ts';
@@ -30,12 +32,12 @@ export function readConnectors({ mcp, mail }: ReadableFiles): ReadConnectors {
   });
 
   const readServer = (id: string, name: string, entry: JsonObject): Connector | undefined => {
-    const { resultProjection: rules } = entry;
+    const { resultProjection: rules, tools, disabled: _, enabled: __, ...where }: WrittenServer = entry;
     const resultProjection = rules === undefined ? undefined : parseProjectionRules(rules);
     if (resultProjection === 'invalid') note(mcp, 'a connector has invalid resultProjection rules.');
-    const { prices: toolPrices, problems: priceProblems } = parseToolPrices(entry.tools);
+    const { prices: toolPrices, problems: priceProblems } = parseToolPrices(tools);
     for (const problem of priceProblems) note(mcp, `"${name}": ${problem}`);
-    const target = httpTarget(entry) ?? stdioTarget(entry);
+    const target = serverTarget(where);
     if (!target) {
       note(mcp, `"${name}" needs "url" or "command".`);
       return undefined;
@@ -71,18 +73,35 @@ function connectorFingerprint(entry: JsonObject): string {
   return sha256Hex(JSON.stringify(entry)).slice(0, 16);
 }
 
-type Target<Kind> = Omit<Kind, 'id' | 'name' | 'enabled' | 'fingerprint'>;
+type WrittenServer = { [Name in keyof ServerEntry]?: unknown };
 
-function httpTarget(entry: JsonObject): Target<HttpConnector> | undefined {
-  const url = trimmed(entry.url) || trimmed(entry.serverUrl);
-  return url ? { transport: 'http', url, headers: textMembers(entry.headers) } : undefined;
-}
-
-function stdioTarget(entry: JsonObject): Target<StdioConnector> | undefined {
-  const command = trimmed(entry.command);
+/** The remote server or the program that an entry names. */
+function serverTarget({
+  url: ownUrl,
+  serverUrl,
+  headers,
+  command: ownCommand,
+  args,
+  cwd,
+  env,
+  ...others
+}: Omit<WrittenServer, 'resultProjection' | 'tools' | 'disabled' | 'enabled'>) {
+  others satisfies NothingElse;
+  const url = trimmed(ownUrl) || trimmed(serverUrl);
+  if (url)
+    return {
+      transport: 'http' as const,
+      ...eachField<OwnFields<HttpConnector>>({ url, headers: textMembers(headers) }),
+    };
+  const command = trimmed(ownCommand);
   if (!command) return undefined;
-  const args = Array.isArray(entry.args) ? entry.args.filter((arg) => typeof arg === 'string') : [];
-  return { transport: 'stdio', command, args, cwd: trimmed(entry.cwd) || undefined, env: textMembers(entry.env) };
+  const program = eachField<OwnFields<StdioConnector>>({
+    command,
+    args: Array.isArray(args) ? args.filter((arg) => typeof arg === 'string') : [],
+    cwd: trimmed(cwd) || undefined,
+    env: textMembers(env),
+  });
+  return { transport: 'stdio' as const, ...program };
 }
 
 function mailboxSettings(entry: JsonObject): MailboxSettings | undefined {

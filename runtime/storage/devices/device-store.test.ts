@@ -29,7 +29,9 @@ test('a removed device is neither found, listed nor seen again', () => {
   expect([devices.byFingerprint('barn'), devices.seen('barn', 'online', 9)]).toEqual([undefined, removed]);
   expect(devices.seen('attic', 'online', 9)).toMatchObject({ status: 'online', lastSeenAt: 9 });
 
-  const lists = [{}, { includeRevoked: true }, { kinds: ['phone' as const] }].map((filter) => devices.list(filter));
+  const lists = [{}, { includeRevoked: true }, { kinds: ['phone' as const], whose: 'everybody' as const }].map(
+    (filter) => devices.list(filter),
+  );
   expect(lists.map((list) => list.map(({ id }) => id).join())).toEqual(['home,attic', 'home,attic,barn', '']);
 });
 

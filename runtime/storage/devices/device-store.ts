@@ -26,6 +26,12 @@ const upsertDevice = `
 /** `allow` holds the relation. */
 type Written = Exclude<keyof Device, 'n' | 'user' | 'addedBy' | 'commOnly' | keyof PcRelation> | 'allow';
 
+/** Whoever lists phones says that colleagues' are meant, too. Those of one person are `pcs.phonesOf`. */
+type DeviceChoice = { includeRevoked?: boolean } & (
+  | { kinds?: Exclude<DeviceKind, 'phone'>[] }
+  | { kinds: DeviceKind[]; whose: 'everybody' }
+);
+
 const otherPcs = `
   SELECT 1 FROM devices
   WHERE kind = 'pc' AND self = 0 AND revoked_at IS NULL AND status NOT IN ('revoked', 'pairing')`;
@@ -60,11 +66,12 @@ export class DeviceStore {
     return this.db.all<{ id: string }>('SELECT id FROM devices WHERE public_key = ?', [publicKey]).map(({ id }) => id);
   }
 
-  list({ includeRevoked, kinds }: { includeRevoked?: boolean; kinds?: DeviceKind[] } = {}): Device[] {
+  list({ includeRevoked, kinds }: DeviceChoice = {}): Device[] {
+    const isWanted = (kind: DeviceKind) => !kinds || (kinds as DeviceKind[]).includes(kind);
     const read = () => this.db.all('SELECT * FROM devices ORDER BY self DESC, name').map(deviceFromRow);
     return this.#read
       .get('all', read)
-      .filter(({ kind, revokedAt }) => (includeRevoked || revokedAt === undefined) && (!kinds || kinds.includes(kind)));
+      .filter(({ kind, revokedAt }) => (includeRevoked || revokedAt === undefined) && isWanted(kind));
   }
 
   /** Whether there is another PC in the company. */

@@ -2,7 +2,7 @@ import { dropUndefined } from '../../../common/columns.ts';
 import { humanId, isHumanId } from '../../../common/ids.ts';
 import type { NothingElse } from '../../../common/nothing-else.ts';
 import { scheduleSource } from '../../../common/origin.ts';
-import type { Schedule, SchedulePayload } from '../../../common/records/schedule.ts';
+import { type MessagePayload, type Schedule, scheduleText } from '../../../common/records/schedule.ts';
 import { describeSchedule } from '../../../common/schedules/schedule-for-agents.ts';
 import { isOnceSpec } from '../../../common/schedules/schedule-spec.ts';
 import { listText } from '../../../common/text/present-texts.ts';
@@ -12,7 +12,6 @@ import type { Services } from '../../services.ts';
 import { wordsOfRecord } from '../../visibility/whose-words.ts';
 import { TasksRepo } from '../store/tasks-repo.ts';
 import { wakeOrNotify } from '../work/wake-or-notify.ts';
-
 import { plannedClientId } from './planned-line.ts';
 
 /** The schedule can never fire again; the message is the reason in its history. */
@@ -30,15 +29,12 @@ export function fireSchedule(services: Services, schedule: Schedule, plannedAt: 
 
 const carryOut: Record<Schedule['kind'], typeof fireSchedule> = { message: postMessage, reminder: queueReminder };
 
-/** Of a reminder, or of the schedule itself. */
-type NotSaid = 'note' | 'unasked' | 'inherits' | 'looks' | 'left' | 'chatGone' | 'openUntil';
-
 function postMessage(services: Services, schedule: Schedule, plannedAt: number): void {
   const { chats } = services;
   const { id, ownerId, conversationId, payload } = schedule;
   if (!conversationId || !chats.get(conversationId)) throw new ScheduleGone('chat removed');
   const byPerson = isHumanId(ownerId);
-  const said: Omit<SchedulePayload, NotSaid> = payload;
+  const said: MessagePayload = payload;
   const { body = schedule.title, mentions, pasted, priority, silent, ultra, byScript, ...whose } = said;
   const { pc, behind, toldAtHome, answers, ...others } = whose;
   others satisfies NothingElse;
@@ -115,9 +111,9 @@ function reminderNote({ agents }: Services, { payload, title, spec, createdAt }:
 
 /** For a line that was to be said once and was not. Its author decides whether it still is. */
 export function tellUnsaid(services: Services, schedule: Schedule, plannedAt: number, reason: string): void {
-  const { id, ownerId, conversationId, taskId, payload, title, spec } = schedule;
+  const { id, ownerId, conversationId, taskId, payload, spec } = schedule;
   const when = dayAndTime(plannedAt, resolveZone(spec.tz), plannedAt);
-  const body = payload.body ?? title;
+  const body = scheduleText(schedule);
   if (isHumanId(ownerId)) {
     const notice = { kind: 'todo', title: `Not sent: your message for ${when}`, conversationId } as const;
     wakeOrNotify(services, ownerId, { ...notice, body: `${reason}. ${body}` });

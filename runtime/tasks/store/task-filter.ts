@@ -2,6 +2,7 @@ import { clamp } from '../../../common/clamp.ts';
 import { toJson } from '../../../common/columns.ts';
 import type { NothingElse } from '../../../common/nothing-else.ts';
 import type { AssigneeKind, Task, TaskStatus } from '../../../common/records/task.ts';
+import { type TaskRank, workOrder } from '../../../common/tasks/task-order.ts';
 import type { SqlValue } from '../../storage/database.ts';
 import { anyClosed, anyOpen } from '../../storage/task-statuses.ts';
 import { readableTasksFilter } from '../../visibility/readable-tasks.ts';
@@ -34,7 +35,19 @@ export interface TaskFilter {
 }
 
 export const isOpen = `t.status IN ${anyOpen}`;
-export const timelessLast = 'COALESCE(t."at", 9e15)';
+
+const ranks: Record<TaskRank, string> = {
+  waits: "t.status = 'waiting'",
+  time: 'COALESCE(t."at", 9e15)',
+  priority: 't.priority DESC',
+  place: 't.sort',
+  age: 't.created_at',
+};
+
+/** Behind ORDER BY. */
+export function inOrder(order: readonly TaskRank[]): string {
+  return order.map((name) => ranks[name]).join(', ');
+}
 
 /** Differs from `assigned_by` where an agent passed a person's request on. */
 const lastGiver = "json_extract(t.ledger, '$.givers[#-1]')";
@@ -112,6 +125,5 @@ function orderOf({ completedSince, givenBy, newest }: TaskFilter): string {
   if (newest) return 't.created_at DESC, t.id DESC';
   if (completedSince !== undefined) return `${finishTime} DESC, t.created_at DESC`;
   if (givenBy !== undefined) return 't.updated_at DESC';
-  return `CASE t.status WHEN 'open' THEN 0 WHEN 'waiting' THEN 1 WHEN 'done' THEN 2 ELSE 3 END,
-    t.priority DESC, ${timelessLast}, t.sort, t.created_at`;
+  return `CASE t.status WHEN 'open' THEN 0 WHEN 'waiting' THEN 1 WHEN 'done' THEN 2 ELSE 3 END, ${inOrder(workOrder)}`;
 }

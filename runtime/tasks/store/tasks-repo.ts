@@ -1,19 +1,22 @@
 import { numberOrUndefined, orNull, toJson } from '../../../common/columns.ts';
 import { wordings } from '../../../common/methods/task-fields.ts';
 import { type Task, taskForm, taskFromRow } from '../../../common/records/task.ts';
+import { todoOrder, workOrder } from '../../../common/tasks/task-order.ts';
 import { ftsQuery } from '../../../common/text/search-text.ts';
 import { indexText } from '../../../common/text/unparted-words.ts';
 import type { Database, SqlParams, SqlValue } from '../../storage/database.ts';
 import { anyOpen } from '../../storage/task-statuses.ts';
 import { insideQuery } from '../../storage/words-inside.ts';
 import { insertRow } from '../../storage/write-row.ts';
-import { isOpen, listQuery, type TaskFilter, timelessLast } from './task-filter.ts';
+import { inOrder, isOpen, listQuery, type TaskFilter } from './task-filter.ts';
 
 const ringPage = 200;
 /** A to-do rung this long after its time has nothing left to ring for. */
 const ringsWithinMs = 172_800_000;
 const maxQuestsWithoutNote = 50;
 
+/** What no note covers, whenever it is due. */
+const oldestFirst = inOrder(['priority', 'age']);
 const ownedByAgent = "assignee_kind = 'agent' AND assignee_id = :agentId";
 const remindedTasks = `SELECT task_id FROM schedules
   WHERE owner_id = :agentId AND kind = 'reminder' AND active = 1 AND task_id IS NOT NULL`;
@@ -107,7 +110,7 @@ export class TasksRepo {
   todos(limit: number, personId?: string, skip = 0): Task[] {
     return this.#tasks(
       `t.assignee_kind = 'human' AND t.assignee_id IS ? AND t.kind = 'todo' AND ${isOpen}
-       ORDER BY t.status = 'waiting', ${timelessLast}, t.priority DESC, t.created_at, t.rowid LIMIT +? OFFSET +?`,
+       ORDER BY ${inOrder(todoOrder)}, t.rowid LIMIT +? OFFSET +?`,
       [orNull(personId), limit, skip],
     );
   }
@@ -139,9 +142,7 @@ export class TasksRepo {
   }
 
   openFor(agentId: string): Task[] {
-    return this.#tasks(`${ownedByAgent} AND ${isOpen} ORDER BY t.priority DESC, ${timelessLast}, t.created_at`, {
-      agentId,
-    });
+    return this.#tasks(`${ownedByAgent} AND ${isOpen} ORDER BY ${inOrder(workOrder)}`, { agentId });
   }
 
   /** The ids of the waiting tasks that depend on the given task. */
@@ -196,7 +197,7 @@ export class TasksRepo {
          OR t.id IN (SELECT parent_id FROM tasks WHERE ${ownedByAgent} AND status IN ${anyOpen}))
        AND t.id NOT IN (${remindedTasks})
        AND NOT EXISTS (SELECT 1 FROM tasks step WHERE step.parent_id = t.id AND step.id IN (${remindedTasks}))
-       ORDER BY t.priority DESC, t.created_at LIMIT ${maxQuestsWithoutNote}`,
+       ORDER BY ${oldestFirst} LIMIT ${maxQuestsWithoutNote}`,
       { agentId },
     );
   }
@@ -205,7 +206,7 @@ export class TasksRepo {
   todosWithoutNote(agentId: string): Task[] {
     return this.#tasks(
       `t.kind = 'todo' AND t.parent_id IS NULL AND ${isOpen} AND ${ownedByAgent} AND t.id NOT IN (${remindedTasks})
-       ORDER BY t.priority DESC, t.created_at`,
+       ORDER BY ${oldestFirst}`,
       { agentId },
     ).filter(
       ({ status, waitingOn }) => status !== 'waiting' || (waitingOn?.on !== 'paused' && waitingOn?.on !== 'task'),

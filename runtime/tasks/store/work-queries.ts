@@ -2,10 +2,11 @@ import { jsonList, jsonObject, orNull, textOrUndefined, toJson } from '../../../
 import type { Part } from '../../../common/list-part.ts';
 import { securityOrigin } from '../../../common/records/is-request.ts';
 import { type Task, taskFromRow } from '../../../common/records/task.ts';
+import { workOrder } from '../../../common/tasks/task-order.ts';
 import { unturned } from '../../../common/text/unturned.ts';
 import type { Database } from '../../storage/database.ts';
 import { anyOpen } from '../../storage/task-statuses.ts';
-import { isOpen, timelessLast } from './task-filter.ts';
+import { inOrder, isOpen } from './task-filter.ts';
 
 // What is asked of the open work, which may be thousands of tasks, beside the records that `tasks-repo.ts` gives.
 
@@ -23,7 +24,7 @@ export function ownQuestIds(db: Database, agentId: string): string[] {
 /** The most pressing of its to-dos outside any quest, or those behind them, and how many it has. */
 export function looseTodos(db: Database, agentId: string, limit: number, skip = 0): { first: Task[]; count: number } {
   const sql = `SELECT t.* FROM tasks t WHERE ${loose}
-    ORDER BY t.priority DESC, ${timelessLast}, t.created_at, t.rowid LIMIT +:limit OFFSET +:skip`;
+    ORDER BY ${inOrder(workOrder)}, t.rowid LIMIT +:limit OFFSET +:skip`;
   return {
     first: db.all(sql, { agentId, limit, skip }).map(taskFromRow),
     count: Number(db.get(`SELECT COUNT(*) AS n FROM tasks t WHERE ${loose}`, { agentId })?.n),
@@ -37,7 +38,7 @@ const holds = (task: string) =>
 export function openRoots(db: Database, heldBy: string | undefined, { limit, skip = 0 }: Part): Task[] {
   const sql = `SELECT t.* FROM tasks t WHERE t.parent_id IS NULL AND ${isOpen} AND (${holds('t')} OR EXISTS (
       SELECT 1 FROM tasks step WHERE step.parent_id = t.id AND step.status IN ${anyOpen} AND ${holds('step')}))
-    ORDER BY ${isQuest} DESC, t.status = 'waiting', t.priority DESC, ${timelessLast}, t.sort, t.created_at, t.rowid
+    ORDER BY ${isQuest} DESC, t.status = 'waiting', ${inOrder(workOrder)}, t.rowid
     LIMIT +:limit OFFSET +:skip`;
   return db.all(sql, { heldBy: orNull(heldBy), limit, skip }).map(taskFromRow);
 }
@@ -60,7 +61,7 @@ export function dueWork(db: Database, agentIds: readonly string[], now: number):
      WHERE assignee_id IN (SELECT value FROM json_each(:agentIds)) AND status = 'open' AND +assignee_kind = 'agent'
        AND COALESCE(t."at", :now) <= :now
        AND NOT EXISTS (SELECT 1 FROM tasks WHERE parent_id = t.id AND +status IN ${anyOpen})
-     ORDER BY priority DESC, ${timelessLast}, created_at`,
+     ORDER BY ${inOrder(workOrder)}`,
     { agentIds: toJson(agentIds), now },
   );
   return rows.map((row) => ({

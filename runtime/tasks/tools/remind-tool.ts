@@ -4,7 +4,7 @@ import type { ReadOf } from '../../../common/fields/fields.ts';
 import { is } from '../../../common/fields/is.ts';
 import type { NothingElse } from '../../../common/nothing-else.ts';
 import { originScheduleId } from '../../../common/origin.ts';
-import type { Schedule, SchedulePayload } from '../../../common/records/schedule.ts';
+import { type Schedule, type SchedulePayload, scheduleText } from '../../../common/records/schedule.ts';
 import {
   describeSchedule,
   isoInZone,
@@ -168,7 +168,7 @@ function mayTouch({ services, agent, runId }: ToolContext, { ownerId, payload }:
 }
 
 function reminderLine({ services, agent }: ToolContext, note: Shown<Schedule>): string {
-  const { id, kind, spec, active, nextAt, pausedBy, ownerId, taskId, payload, title } = note;
+  const { id, kind, spec, active, nextAt, pausedBy, ownerId, taskId } = note;
   return `- ${dotted([
     id,
     kind === 'reminder' ? 'note' : 'post',
@@ -176,7 +176,7 @@ function reminderLine({ services, agent }: ToolContext, note: Shown<Schedule>): 
     active ? nextAt !== undefined && `next ${isoInZone(nextAt, spec.tz)}` : pausedBy ? 'paused' : 'ended',
     ownerId !== agent.id && `of ${memberDisplayName(services, ownerId)}`,
     taskId && `about ${taskId}`,
-    brief(payload.note ?? payload.body ?? title, 120),
+    brief(scheduleText(note), 120),
   ])}`;
 }
 

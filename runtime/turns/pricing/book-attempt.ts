@@ -1,5 +1,7 @@
+import type { EachField } from '../../../common/columns.ts';
 import type { TokenUsage } from '../../../common/models/model-call-error.ts';
 import type { Run } from '../../../common/records/run.ts';
+import { addedUse, type RunUse } from '../../../common/records/run-cost.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import { cachedTokens } from '../../models/http/usage-tally.ts';
 import { priceUsage } from '../../models/spend/price-usage.ts';
@@ -30,16 +32,17 @@ export class AttemptBooking {
     const { account, entry } = turn.route;
     const prior = services.catalog.priors.priorFor(entry.provider, entry.model);
     const { basis, usd, notionalUsd } = priceUsage({ account, usage, model: entry, prior });
-    services.runs.update(turn.runId, {
-      inputTokens: sum(before.inputTokens, usage.inputTokens),
-      outputTokens: sum(before.outputTokens, usage.outputTokens),
-      cachedTokens: sum(before.cachedTokens, cachedTokens(usage) || undefined),
-      cacheWriteTokens: sum(before.cacheWriteTokens, usage.cacheWriteTokens),
-      modelCalls: sum(before.modelCalls, modelCalls),
-      costUsd: sum(before.costUsd, usd),
-      notionalUsd: sum(before.notionalUsd, notionalUsd),
-      costBasis: before.costUsd && !usd ? before.costBasis : basis,
-    });
+    const used: EachField<RunUse> = {
+      inputTokens: usage.inputTokens,
+      outputTokens: usage.outputTokens,
+      cachedTokens: cachedTokens(usage) || undefined,
+      cacheWriteTokens: usage.cacheWriteTokens,
+      modelCalls,
+      costUsd: usd,
+      notionalUsd,
+      costBasis: basis,
+    };
+    services.runs.update(turn.runId, addedUse(before, used));
     return usd ?? 0;
   }
 
@@ -63,8 +66,4 @@ export function bookCutRuns({ runs, spend, log }: Pick<Services, 'runs' | 'spend
       if (amount > leastUsd) spend.record({ agentId, amount, currency: 'USD', kind: 'tokens', ref: runId });
     });
   }
-}
-
-function sum(a: number | undefined, b: number | undefined): number | undefined {
-  return a === undefined || b === undefined ? (a ?? b) : a + b;
 }

@@ -43,10 +43,7 @@ export async function lookBeforeTurn(services: Services, turn: Turn, routes: Rou
   const plan = withCurrentWishes(services, work, turn.plan);
   if (plan !== turn.plan && !signal.aborted) {
     const route = await raceAbort(signal, routes.choose(plan.request)).catch(() => undefined);
-    if (route && !('why' in route)) {
-      turn.plan = plan;
-      turn.switchTo(route);
-    }
+    if (route && !('why' in route)) turn.switchTo(route, plan);
   }
   if (!signal.aborted) useUpWishes(services, turn.plan);
 }

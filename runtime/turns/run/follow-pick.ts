@@ -16,7 +16,6 @@ export async function followPick(
   if (plan === turn.plan) return undefined;
   const next = await raceAbort(turn.signal, routes.choose(plan.request, exclude));
   if ('why' in next) return next;
-  turn.plan = plan;
-  turn.switchTo(next);
+  turn.switchTo(next, plan);
   return undefined;
 }

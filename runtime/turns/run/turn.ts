@@ -62,14 +62,16 @@ export class Turn {
   /** Another turn has its work. */
   isTaken = false;
   #makesWay = false;
+  #on: { route: TurnRoute; plan: RoutePlan };
   readonly #abort = new AbortController();
 
   constructor(
     private readonly services: Services,
     readonly work: ClaimedWork | PartWork,
-    public plan: RoutePlan,
-    public route: TurnRoute,
+    plan: RoutePlan,
+    route: TurnRoute,
   ) {
+    this.#on = { plan, route };
     const { agent, reason, origin, split } = work;
     // A part belongs to the chat and task of its origin, though it neither reads nor answers there.
     const { parentConversationId: conversationId, parentTaskId: taskId } = split ?? {
@@ -80,9 +82,10 @@ export class Turn {
     this.isAwaited = isPersonWaiting(services, agent.id, work.wakes);
     const people = colleaguesOfTurn(services, work);
     this.unfinishedBefore = earlierAttempts(services, work, people);
+    const told = toldOfRoute(route, plan);
     const run = services.runs.start({
       ...about,
-      ...runRouteFields(route),
+      ...told.run,
       taskId,
       trigger: reason,
       splitId: split?.splitId,
@@ -94,7 +97,7 @@ export class Turn {
     this.repairNotes = split ? [] : repairNotesOf(services, agent.id, this.thread);
     this.activity = dropUndefined({
       ...about,
-      ...shownRoute(route, plan),
+      ...told.activity,
       taskId: split ? undefined : taskId,
       runId: run.id,
       startedAt: services.clock.now(),
@@ -109,6 +112,16 @@ export class Turn {
       wakeOnHold: !split,
       earlierRunIds: isResumed(work) ? this.unfinishedBefore.map(({ id }) => id) : [],
     });
+  }
+
+  /** By what the model was chosen. */
+  get plan(): RoutePlan {
+    return this.#on.plan;
+  }
+
+  /** The model and account that it runs on. */
+  get route(): TurnRoute {
+    return this.#on.route;
   }
 
   /** Whose context it goes on in. */
@@ -178,11 +191,12 @@ export class Turn {
     return this.services.runs.item(this.runId, { kind: 'note', name, data });
   }
 
-  switchTo(route: TurnRoute): void {
-    this.route = route;
+  switchTo(route: TurnRoute, plan = this.plan): void {
+    this.#on = { route, plan };
     const { runs } = this.services;
-    runs.update(this.runId, runRouteFields(route, runs.get(this.runId)));
-    this.show(shownRoute(route, this.plan));
+    const told = toldOfRoute(route, plan, runs.get(this.runId));
+    runs.update(this.runId, told.run);
+    this.show(told.activity);
   }
 }
 
@@ -224,10 +238,18 @@ class OpenToolCalls {
   }
 }
 
-function shownRoute({ engine, modelId, model, modelName, effort }: TurnRoute, { choice }: RoutePlan) {
+/**
+ * Who is told what a turn runs on, as it begins and whenever that changes: its run, and what pages and its answer say of it.
+ * Whoever follows which account works hears `run.upserted`, which comes with both.
+ */
+function toldOfRoute(route: TurnRoute, { choice }: RoutePlan, before?: Run) {
+  const { engine, modelId, model, modelName, effort } = route;
   const temperature = choice?.temperature;
   const temperatureSent = temperature === undefined ? undefined : takesTemperature(engine, model, effort);
-  return { engine, model: modelId, modelName, effort, temperature, temperatureSent };
+  return {
+    run: runRouteFields(route, before),
+    activity: { engine, model: modelId, modelName, effort, temperature, temperatureSent },
+  };
 }
 
 function shownPart({ splitId: id, groupId, idx, title, of, parentRunId }: SplitFacts): LiveActivity['split'] {

@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 import { localSpeechModel, soundModel, vadModel } from '../../../common/models/helper-speech-models.ts';
 import { speechModels } from '../../../common/models/local-speech-models.ts';
 import { sha256Hex } from '../../../machine/encodings.ts';
-import { readWav } from '../../../runtime/media/audio/read-wav.ts';
+import { readWav } from '../../../runtime/media/audio/audio.test-support.ts';
 import { resampleInTurns } from '../../../runtime/media/audio/resample.ts';
 import { ModelSlot } from '../../../runtime/media/speech/engine/model-slot.ts';
 import { VoiceActivity } from '../../../runtime/media/speech/engine/voice-activity.ts';

@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { expect, test } from 'vitest';
 import { modelRunnerFiles } from '../../../machine/files/turn-file.ts';
-import { readWav } from '../../../runtime/media/audio/read-wav.ts';
+import { readWav } from '../../../runtime/media/audio/audio.test-support.ts';
 import { resampleInTurns } from '../../../runtime/media/audio/resample.ts';
 import { distDir } from '../../../scripts/folders.ts';
 import { openVoicePage } from '../../page/voice-page.ts';

@@ -1,7 +1,8 @@
 import { lineLevels, type MessageLevel, messageLevel } from '../../../../common/chats/line-levels.ts';
 import { dropUndefined } from '../../../../common/columns.ts';
 import type { Sent } from '../../../../common/methods/methods.ts';
-import type { Schedule } from '../../../../common/records/schedule.ts';
+import type { NothingElse } from '../../../../common/nothing-else.ts';
+import { type ChosenForMessage, type Schedule, scheduleText } from '../../../../common/records/schedule.ts';
 import type { ScheduleSpec } from '../../../../common/schedules/schedule-spec.ts';
 
 interface ScheduleEdit {
@@ -12,17 +13,21 @@ interface ScheduleEdit {
   pasted: readonly string[] | undefined;
 }
 
-export function scheduleText({ kind, payload, title }: Schedule): string {
-  return (kind === 'reminder' ? payload.note : payload.body) ?? title;
-}
-
-export function scheduleLevel({ payload }: Schedule): MessageLevel {
-  return messageLevel(payload);
+/** What its writer has chosen, which the page shows, changes and copies. Whom it names is read from its text. */
+export function chosenFor(schedule: Schedule) {
+  const { mentions: _, pasted = [], priority, silent, ultra, ...others }: ChosenForMessage = schedule.payload;
+  others satisfies NothingElse;
+  const text = scheduleText(schedule);
+  return {
+    level: messageLevel({ priority, silent }),
+    ultra,
+    pasted: pasted.map(({ start, end }) => text.slice(start, end)),
+  };
 }
 
 /** Nothing for one like most. */
 export function scheduleLevelLabel(schedule: Schedule): string {
-  const level = scheduleLevel(schedule);
+  const { level } = chosenFor(schedule);
   return level === 'normal' ? '' : lineLevels[level].label;
 }
 
@@ -35,7 +40,7 @@ export function scheduleEditParams(schedule: Schedule, edit: ScheduleEdit): Sent
   const ofMessage = schedule.kind === 'message' && {
     pasted: body && edit.pasted?.length ? edit.pasted : undefined,
     conversationId,
-    priority: changed(edit.level, scheduleLevel(schedule)),
+    priority: changed(edit.level, chosenFor(schedule).level),
   };
   const rule = edit.spec && { spec: edit.spec, runs: schedule.runs };
   const changes = dropUndefined({ body, ...rule, ...ofMessage });

@@ -1,11 +1,11 @@
-import type { Schedule, ShownSchedule } from '../../../../common/records/schedule.ts';
+import { type Schedule, type ShownSchedule, scheduleText } from '../../../../common/records/schedule.ts';
 import { isRepeatSpec } from '../../../../common/schedules/schedule-spec.ts';
 import { presentTexts } from '../../../../common/text/present-texts.ts';
 import { resolveZone } from '../../../../common/time/zone.ts';
 import { chatsById } from '../../data/chats/chat-store.ts';
 import { chatTitle } from '../../data/chats/chat-title.ts';
 import { linePreview } from '../../data/lines/line-preview.ts';
-import { scheduleLevelLabel, scheduleText } from './schedule-edit-params.ts';
+import { scheduleLevelLabel } from './schedule-edit-params.ts';
 import { scheduleRuleText } from './schedule-phrase.ts';
 import { ScheduleTiming } from './schedule-timing.tsx';
 

@@ -1,6 +1,6 @@
 import { batch, computed, signal } from '@preact/signals';
-import type { Task } from '../../../../common/records/task.ts';
 import { attentionOf, isHumanTodo, momentAt } from '../../../../common/tasks/attention.ts';
+import { sortTasks, todoOrder } from '../../../../common/tasks/task-order.ts';
 import { isOpenTask } from '../../../../common/tasks/task-state.ts';
 import { pageTimeZone } from '../calendar/calendar-window.ts';
 import { byId } from '../record-lists.ts';
@@ -19,7 +19,7 @@ export const finishedSince = signal(0);
 /** Until then some open tasks may be missing, and none are counted. */
 export const allTasksRead = signal(false);
 
-export const humanTodos = computed(() => todoRecords.list.value.filter(takesPart).sort(todoOrder));
+export const humanTodos = computed(() => sortTasks(todoRecords.list.value.filter(takesPart), todoOrder));
 
 /** The time for which attention is counted; it moves on whenever a to-do may have become due. */
 export const attentionClock = signal(Date.now());
@@ -71,16 +71,6 @@ export function recentTasks(count: number): TaskRecord[] {
   const tasks = taskRecords.list.value;
   const others = tasks.filter((task) => !isOpenTask(task)).sort((a, b) => b.updatedAt - a.updatedAt);
   return [...tasks.filter(isOpenTask), ...others.slice(0, count)];
-}
-
-/** By it stand questions above a chat. In the lists of tasks, `placeOnBoard` says what comes first. */
-function todoOrder(a: Task, b: Task): number {
-  return (
-    Number(a.status === 'waiting') - Number(b.status === 'waiting') ||
-    (a.at ?? Number.MAX_VALUE) - (b.at ?? Number.MAX_VALUE) ||
-    b.priority - a.priority ||
-    a.createdAt - b.createdAt
-  );
 }
 
 function keep(id: string, task: TaskRecord): void {

@@ -2,8 +2,7 @@ import { reportLimits } from '../../../../common/feedback/feedback-report.ts';
 import { Button, IconButton } from '../../controls/button.tsx';
 import { pickFiles } from '../../controls/pick-files.ts';
 import { compactLayout } from '../../foundation/layout.ts';
-import { CancelSpeech, DictationButton } from '../../voice/dictation/dictation-button.tsx';
-import { toggleSpeech } from '../../voice/dictation/spoken-field.ts';
+import { CancelSpeech, FieldDictation } from '../../voice/dictation/dictation-button.tsx';
 import { speechInto } from '../../voice/voice-state.ts';
 import { feedbackReceiver } from '../feedback-receiver.ts';
 import { inboxOpen, useReceivesFeedback } from '../inbox/inbox-open.ts';
@@ -69,13 +68,7 @@ export function ReportDock({ draft, message, setMessage, send }: ReportDockProps
           />
         )}
         {compact ? <span class="grow" /> : text}
-        <DictationButton
-          draftKey={feedbackSpeech.key}
-          size="small"
-          hideWithoutText
-          disabled={busy}
-          onToggle={() => toggleSpeech(feedbackSpeech)}
-        />
+        <FieldDictation field={feedbackSpeech} size="small" disabled={busy} />
         <Button large variant="primary" busy={busy} disabled={!canSend} onClick={send}>
           {busy ? 'Sending…' : 'Send'}
         </Button>

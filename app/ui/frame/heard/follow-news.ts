@@ -4,7 +4,7 @@ import { withBlockWords } from '../../../../common/blocks/message/block-words.ts
 import { isCallRecord, showsInPreview } from '../../../../common/chats/call-lines.ts';
 import { ownPageMark } from '../../../../common/desktop/own-page.ts';
 import { heldStatus } from '../../../../common/org/line-waits.ts';
-import { askQuestion } from '../../../../common/tasks/cards/card-texts.ts';
+import { questionOf } from '../../../../common/tasks/cards/card-texts.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
 import { Lazy } from '../../controls/lazy.tsx';
@@ -17,18 +17,19 @@ import { lineSummary } from '../../data/lines/line-preview.ts';
 import { linesLoaded, linesOf } from '../../data/lines/lines-store.ts';
 import { liveDataShown } from '../../data/load/store-state.ts';
 import { authorName, chatRunAgents } from '../../data/organisation.ts';
+import { byId } from '../../data/record-lists.ts';
 import type { TaskRecord } from '../../data/tasks/task-records.ts';
 import { allTasksRead, taskRecords } from '../../data/tasks/task-store.ts';
 import { requestsIn } from '../../data/tasks/waiting-requests.ts';
 import type { Route } from '../../foundation/routes/route.ts';
 import { route } from '../../foundation/routes/router.ts';
-import { isAskedIn, isAskTodo } from '../../tasks/task-rules.ts';
+import { isAskedIn } from '../../tasks/task-rules.ts';
 import { whoAsks } from '../../tasks/task-texts.ts';
 import { speakableText } from '../../voice/speech-text/speakable-text.ts';
 import { liveConversation, voiceConversations } from '../../voice/talk/talk-state.ts';
 import { areaOf, areaTitles } from '../views/areas.ts';
 
-const board = new Lazy(() => import('../../tasks/board/task-board.ts'));
+const needsYou = new Lazy(() => import('../../tasks/board/needs-you.ts'));
 
 /** Long enough for a screen reader to take the text, and gone before somebody who looks around finds it. */
 const keptMs = 10 * secondMs;
@@ -105,45 +106,24 @@ function wordsOf(line: Line): string {
   return speakableText(withBlockWords(hiddenKeys(line).masked)) || lineSummary(line, 160);
 }
 
-type Question = [id: string, text: string];
-
 /** What has come to be asked on this screen while it stood there. Of other screens a notice tells. */
 function newQuestions(): string[] {
   const { view } = route.value;
   const chatId = currentChatId.value ?? '';
-  const listed = view === 'tasks' ? listedQuestions() : [];
+  const listed = view === 'tasks' ? needsYou.get()?.questionsListed() : [];
   if (!listed || !liveDataShown.value || !allTasksRead.value) return [];
-  const questions = new Map([...questionsIn(chatId).map(questionOf), ...listed]);
+  const questions = byId([...questionsIn(chatId).map(questionOf), ...listed]);
   const screen = `${view} ${chatId}`;
   const isSame = asked.screen === screen;
-  const news = [...questions].filter(([id]) => isSame && !asked.ids.has(id));
+  const news = [...questions.values()].filter(({ id }) => isSame && !asked.ids.has(id));
   asked = { screen, ids: new Set([...(isSame ? asked.ids : []), ...questions.keys()]) };
-  return news.map(([, text]) => text);
+  return news.map(({ from, question }) => `${whoAsks(from)}: ${question}`);
 }
 
 /** A question that an agent's line asks is said with the line. */
 function questionsIn(chatId: string): TaskRecord[] {
   const asks = chatsById.get(chatId)?.task ? roomAsks(chatId).filter((ask) => !isAskedIn(ask, chatId)) : [];
   return [...requestsIn(chatId), ...asks];
-}
-
-/** Nothing until the list's code is here. */
-function listedQuestions(): Question[] | undefined {
-  const code = board.get();
-  if (!code) return undefined;
-  const cards = code.waitingCards.value.map(
-    ({ askId, key, from, question }): Question => [askId ?? key, saying(from, question)],
-  );
-  const asks = code.idsInSection('needs').flatMap((id) => taskRecords.get(id) ?? []);
-  return [...cards, ...asks.filter(isAskTodo).map(questionOf)];
-}
-
-function questionOf(ask: TaskRecord): Question {
-  return [ask.id, saying([ask.createdBy], askQuestion(ask))];
-}
-
-function saying(from: readonly string[], question: string): string {
-  return `${whoAsks(from)}: ${question}`;
 }
 
 /** Has a screen reader say this, once it has finished what it is saying. */

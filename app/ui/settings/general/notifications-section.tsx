@@ -76,7 +76,7 @@ function withKind(notifications: Notifications, kind: OptionalKind, on: boolean)
 function QuietHoursRow({ hours }: { hours: Notifications['quietHours'] }) {
   return (
     <SettingsRow
-      label={settingLabel('notifications.quietHours')}
+      label={settingLabel('notifications.quietHours.from', 'notifications.quietHours.to')}
       hint="Replies and finished work don’t notify you then, and agents’ calls make no sound"
     >
       {hours && (
@@ -87,7 +87,7 @@ function QuietHoursRow({ hours }: { hours: Notifications['quietHours'] }) {
         />
       )}
       <Switch
-        label={settingLabel('notifications.quietHours')}
+        label={settingLabel('notifications.quietHours.from', 'notifications.quietHours.to')}
         checked={hours !== undefined}
         disabled={!canEditSettings()}
         onChange={(on) => saveSettings({ notifications: { quietHours: on ? usualNight : null } })}

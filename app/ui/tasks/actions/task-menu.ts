@@ -1,5 +1,4 @@
 import { humanId } from '../../../../common/ids.ts';
-import type { Changeable, Wording } from '../../../../common/methods/task-fields.ts';
 import { isRequest } from '../../../../common/records/is-request.ts';
 import type { Task } from '../../../../common/records/task.ts';
 import { canUndo } from '../../../../common/tasks/changes.ts';
@@ -17,13 +16,13 @@ import { taskRecords } from '../../data/tasks/task-store.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { goTo } from '../../foundation/routes/router.ts';
 import { openTask } from '../open-task.ts';
+import { changeItems } from '../task-fields.tsx';
 import { isPersonTask } from '../task-rules.ts';
 import {
   closeTask,
   deleteTask,
   finishTodo,
   removeTodo,
-  renameTask,
   sendToTeam,
   takeTask,
   undoTask,
@@ -52,30 +51,6 @@ const showAsChoices = {
 const maxPartOfOptions = 8;
 
 // The items that the menus of to-dos and of other tasks have in common.
-
-type Item = (task: Task) => RecordItem | false;
-
-/** Where people change what they may: by an item of the menu or in its details, and only its texts in its chat. */
-const changes = {
-  priority: (task) =>
-    task.kind !== 'quest' &&
-    todoActionsFor(task).mark &&
-    offer(task, 'tasks.update priority', {
-      label: 'Important',
-      checked: task.priority > 0,
-      onSelect: () => updateTask(task, { priority: task.priority > 0 ? 0 : 1 }, 'Could not change it'),
-    }),
-  title: (task) => offerChange(task, 'tasks.update title', { label: 'Rename…', onSelect: () => renameTask(task) }),
-  at: 'in its details',
-  minutes: 'in its details',
-  notes: 'in its chat',
-  doneWhen: 'in its chat',
-} satisfies Record<Exclude<Changeable, Wording>, Item | 'in its details'> & Record<Wording, Item | 'in its chat'>;
-
-/** What `task-facts-panel.tsx` has a control for. */
-export type ChangedInDetails = {
-  [Name in Changeable]: (typeof changes)[Name] extends 'in its details' ? Name : never;
-}[Changeable];
 
 export function taskMenu(task: Task): RecordMenu {
   return isPersonTask(task) && task.kind !== 'quest' ? todoMenu(task) : taskActionsMenu(task);
@@ -198,10 +173,6 @@ function partOfOptions(task: Task) {
     .slice(0, maxPartOfOptions);
   const out = `Out of ${taskRecords.peek(task.parentId ?? '')?.title ?? 'its task'}`;
   return [...quests.map(({ id, title }) => moveTo(id, title)), task.parentId !== undefined && moveTo(null, out)];
-}
-
-function changeItems(task: Task): (RecordItem | false)[] {
-  return Object.values(changes).map((item) => typeof item !== 'string' && item(task));
 }
 
 /** Colleagues take back only what they did. */

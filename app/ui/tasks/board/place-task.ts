@@ -1,6 +1,7 @@
 import { humanId } from '../../../../common/ids.ts';
 import { isRequest } from '../../../../common/records/is-request.ts';
 import { attentionOf, isHumanTodo } from '../../../../common/tasks/attention.ts';
+import { ranksOf, todoOrder } from '../../../../common/tasks/task-order.ts';
 import { assignerOf, isOpenTask, waitsOnMember } from '../../../../common/tasks/task-state.ts';
 import type { TimeRange } from '../../data/calendar/calendar-window.ts';
 import type { TaskRecord } from '../../data/tasks/task-records.ts';
@@ -52,14 +53,7 @@ export function placeOnBoard(task: TaskRecord, facts: BoardFacts): (Place & { gr
   const ofPerson = ofTodo ?? (own && task.kind === 'quest' && !parts.some(isOpenTask) ? 'now' : undefined);
   if (ofPerson === 'needs' || (ofPerson && working.length === 0)) {
     // An agent stands still until such a question is answered, and nothing overdue may hide it.
-    const order = [
-      Number(!isRequest(task)),
-      Number(task.status === 'waiting'),
-      task.at ?? Number.MAX_VALUE,
-      -task.priority,
-      task.createdAt,
-    ];
-    return { group: ofPerson, order };
+    return { group: ofPerson, order: [Number(!isRequest(task)), ...ranksOf(task, todoOrder)] };
   }
   const covered = parts.some((part) => facts.isOnCard(part.id) || todoSection(part, facts) === 'needs');
   if (parent || covered || (own && working.length === 0)) return undefined;

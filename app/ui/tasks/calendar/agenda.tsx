@@ -18,7 +18,7 @@ import { taskWho, timePhrase } from '../task-texts.ts';
 import { entriesIn, type TaskEntry, useDays } from './calendar-entries.ts';
 import type { Scope } from './date-state.ts';
 import { jumpToDate } from './date-state.ts';
-import { longDate } from './dates.ts';
+import { calendarHead } from './dates.ts';
 import { DayItemMark } from './day-item-mark.tsx';
 import type { DayItem } from './day-items.ts';
 import { agentRuns, byStart, dayItems, itemColor, spanText } from './day-items.ts';
@@ -69,7 +69,7 @@ export function DayList({ scope, date }: { scope: Scope; date: string }) {
   const past = date < today.value;
   const unread = unreadDaysNote(date);
   const near = { [addDays(today.value, 1)]: 'Tomorrow', [addDays(today.value, -1)]: 'Yesterday' }[date];
-  const head = presentTexts([near, longDate(date)]).join(' · ');
+  const head = presentTexts([near, calendarHead(date)]).join(' · ');
   useDays(date);
   return (
     <section class="agenda" aria-label={head}>

@@ -1,12 +1,15 @@
-import { addDays } from '../../../../common/time/local-time.ts';
+import { presentTexts } from '../../../../common/text/present-texts.ts';
+import { weekdayNames } from '../../../../common/time/format-time.ts';
+import { addDays, weekdayOf } from '../../../../common/time/local-time.ts';
 import { Button } from '../../controls/button.tsx';
 import { today } from '../../data/page-clock.ts';
-import type { Scope } from './date-state.ts';
-import { jumpToDate } from './date-state.ts';
-import { dayAndMonth, longDate, weekStart } from './dates.ts';
+import { useDays } from './calendar-entries.ts';
+import { jumpToDate, type Scope } from './date-state.ts';
+import { calendarHead, datesFrom, dayNumber, weekStart } from './dates.ts';
 import { DayGrid } from './day-grid.tsx';
+import { byStart, type DayItem, dayItems, itemColor, spanText } from './day-items.ts';
+import { canOpen, openItem } from './open-item.ts';
 import { unreadDaysNote } from './shown-appointments.ts';
-import { WeekView } from './week-view.tsx';
 import './calendar.css';
 
 interface CalendarProps {
@@ -23,12 +26,59 @@ export function CalendarSection({ scope, date, span, todayButton }: CalendarProp
   return (
     <section class="calendar" aria-label="Calendar">
       <header class="line">
-        <h3 class="grow">{week ? `Week of ${dayAndMonth(first)}` : longDate(date)}</h3>
+        <h3 class="grow">{calendarHead(first, span)}</h3>
         <small>{week ? '✓ = done' : 'Before now: what was done'}</small>
         {todayButton && date !== today.value && <Button onClick={() => jumpToDate(scope)}>Today</Button>}
       </header>
       {note && <small class="unread-days">{note}</small>}
       {week ? <WeekView first={first} /> : <DayGrid scope={scope} date={date} />}
     </section>
+  );
+}
+
+function WeekView({ first }: { first: string }) {
+  useDays(first, 7);
+  return (
+    <div class="week">
+      {datesFrom(first, 7).map((date) => (
+        <WeekColumn key={date} date={date} />
+      ))}
+    </div>
+  );
+}
+
+function WeekColumn({ date }: { date: string }) {
+  const items = dayItems(date)
+    .filter(({ kind }) => kind !== 'ai')
+    .sort(byStart);
+  return (
+    <div>
+      <h4 aria-current={date === today.value ? 'date' : undefined}>
+        {weekdayNames[weekdayOf(date)]} <b>{dayNumber(date)}</b>
+      </h4>
+      {items.map((item) => (
+        <WeekItem key={item.id} item={item} />
+      ))}
+    </div>
+  );
+}
+
+function WeekItem({ item }: { item: DayItem }) {
+  const time = !item.allDay && spanText(item);
+  return (
+    <button
+      type="button"
+      class={`entry ${item.kind}`}
+      style={itemColor(item)}
+      title={presentTexts([time, item.title]).join(' ')}
+      disabled={!canOpen(item)}
+      onClick={() => openItem(item)}
+    >
+      {time && <time>{time}</time>}
+      <span dir="auto">
+        {item.kind === 'done' && '✓ '}
+        {item.title}
+      </span>
+    </button>
   );
 }

@@ -38,3 +38,8 @@ export const longDate = format({ weekday: 'long', day: 'numeric', month: 'long' 
 export const dayAndMonth = format({ day: 'numeric', month: 'long' });
 export const monthName = format({ month: 'long' });
 export const monthAndYear = format({ month: 'long', year: 'numeric' });
+
+/** What stands above a day of the calendar, as a grid or as a list, or above the week that begins with it. */
+export function calendarHead(first: string, span: 'day' | 'week' = 'day'): string {
+  return span === 'week' ? `Week of ${dayAndMonth(first)}` : longDate(first);
+}

@@ -1,5 +1,5 @@
 import { signal } from '@preact/signals';
-import type { VNode } from 'preact';
+import type { FunctionComponent, VNode } from 'preact';
 import { holderOf, isOpenTask } from '../../../../common/tasks/task-state.ts';
 import { Button, IconButton } from '../../controls/button.tsx';
 import { RemovableChip } from '../../controls/chip.tsx';
@@ -14,7 +14,7 @@ import { piles } from '../../data/piles.ts';
 import { taskRecords } from '../../data/tasks/task-store.ts';
 import { askingChats } from '../../foundation/page-signals.ts';
 import { goTo } from '../../foundation/routes/router.ts';
-import { neededCount } from '../board/needs-you.ts';
+import { type Need, neededCount } from '../board/needs-you.ts';
 import type { Section } from '../board/place-task.ts';
 import { idsInSection, otherOnly } from '../board/task-board.ts';
 import { partsOf, recordsOf } from '../board/task-parts.ts';
@@ -70,9 +70,17 @@ const viewOf: Record<Section, (filter: Filter) => VNode> = {
 /** From top to bottom. */
 const views = [...new Set([NeedsYou, NewInChats, ...Object.values(viewOf)])];
 
+/** From top to bottom. */
+const needed: Record<Need, FunctionComponent> = {
+  devices: () => joinRequests.value.length > 0 && <LazyJoinRequests />,
+  piles: () => piles.use().length > 0 && <LazyPileCards />,
+  cards: WaitingCards,
+  notes: () => notesToShare.use().length > 0 && <LazyShareNotes />,
+  chats: () => <SomeRows ids={askingChats.value} Row={ChatAskRow} />,
+  tasks: () => <SomeRows ids={idsInSection('needs')} Row={TaskRow} />,
+};
+
 function NeedsYou() {
-  const sharing = notesToShare.use().length > 0;
-  const hasPiles = piles.use().length > 0;
   const filter = otherOnly.value && (
     <>
       · Other <IconButton icon="x" size="small" label="Show all" onClick={() => (otherOnly.value = false)} />
@@ -80,12 +88,9 @@ function NeedsYou() {
   );
   return (
     <TaskSection title="Needs you" count={neededCount.value} extra={filter} empty="Nothing needs you right now.">
-      {joinRequests.value.length > 0 && <LazyJoinRequests />}
-      {hasPiles && <LazyPileCards />}
-      <WaitingCards />
-      {sharing && <LazyShareNotes />}
-      <SomeRows ids={askingChats.value} Row={ChatAskRow} />
-      <SomeRows ids={idsInSection('needs')} Row={TaskRow} />
+      {Object.entries(needed).map(([need, Rows]) => (
+        <Rows key={need} />
+      ))}
     </TaskSection>
   );
 }

@@ -28,7 +28,6 @@ import { useTask } from '../../data/tasks/use-task.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { route } from '../../foundation/routes/router.ts';
 import { takeTask } from '../actions/change-task.ts';
-import type { ChangedInDetails } from '../actions/task-menu.ts';
 import { decliningId } from '../actions/todo-rules.ts';
 import { nextReminder } from '../board/next-reminder.ts';
 import { partsOf } from '../board/task-parts.ts';
@@ -36,14 +35,14 @@ import { rangeOf } from '../calendar/calendar-entries.ts';
 import { weekStart } from '../calendar/dates.ts';
 import { TaskGlyph } from '../chip/task-chip.tsx';
 import { openTask } from '../open-task.ts';
+import { marksOfTask, TaskControls } from '../task-fields.tsx';
 import { taskProgress } from '../task-progress.ts';
 import { isAskedIn, isPersonTask } from '../task-rules.ts';
-import { doneText, marksOfTask, onlyMeTip, reminderText, taskTimeText, taskWho } from '../task-texts.ts';
+import { doneText, onlyMeTip, reminderText, taskTimeText, taskWho } from '../task-texts.ts';
 import { TodoTools } from '../todo/todo-tools.tsx';
 import { holdUpText } from '../work-state.ts';
 import { ChecklistSection } from './checklist-section.tsx';
 import { DoneWhen, FactsActions, PlanSummary, TaskAge } from './facts.tsx';
-import { TimeChip } from './time-chip.tsx';
 import './task-facts.css';
 
 export function TaskFactsPanel({ roomId }: { roomId: string }) {
@@ -65,7 +64,7 @@ export function TaskFactsPanel({ roomId }: { roomId: string }) {
     <section class="task-facts stack" aria-label="Task">
       <FactsActions task={task} />
       <div class="line wrap">
-        <Controls task={task} />
+        <TaskControls task={task} />
         {marksOfTask(task).map(({ sign, text }) => (
           <Tag key={text} tone={sign ? 'warn' : undefined}>
             {presentTexts([sign, text]).join(' ')}
@@ -109,17 +108,6 @@ export function TaskFactsPanel({ roomId }: { roomId: string }) {
   );
 }
 
-const controls: Record<ChangedInDetails, typeof TimeChip | 'with the time'> = {
-  at: TimeChip,
-  minutes: 'with the time',
-};
-
-function Controls({ task }: { task: Task }) {
-  return Object.entries(controls).map(([field, Control]) =>
-    typeof Control === 'string' ? null : <Control key={field} task={task} />,
-  );
-}
-
 function QuestProgress({ task, parts }: { task: Task; parts: readonly Task[] }) {
   const since = rangeOf(weekStart(today.value)).from;
   const worked = useLoad(() => rpc.call('tasks.get', { id: task.id, workedSince: since }), [task.id, since]).data
@@ -160,7 +148,7 @@ function PartRow({ part, open, onToggle }: { part: TaskRecord; open: boolean; on
         <div class="stack">
           {part.assigneeKind === 'human' && isOpenTask(part) && (
             <div>
-              <Controls task={part} />
+              <TaskControls task={part} />
             </div>
           )}
           <TaskAge task={part} />

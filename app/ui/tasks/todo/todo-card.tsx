@@ -4,8 +4,8 @@ import type { TaskRecord } from '../../data/tasks/task-records.ts';
 import { MoreButton } from '../actions/more-button.tsx';
 import { taskMenu } from '../actions/task-menu.ts';
 import { decliningId } from '../actions/todo-rules.ts';
+import { TaskControls } from '../task-fields.tsx';
 import { isAskedIn } from '../task-rules.ts';
-import { TimeChip } from '../thread/time-chip.tsx';
 import { TodoBrowser } from './todo-browser.tsx';
 import { TodoTools } from './todo-tools.tsx';
 
@@ -24,7 +24,7 @@ export function TodoCard({ task, untitled }: TodoCardProps) {
     <Card>
       <div class="line" {...menu}>
         {!untitled && <b class="grow">{task.title}</b>}
-        <TimeChip task={task} />
+        <TaskControls task={task} />
         {untitled && <span class="grow" />}
         <MoreButton task={task} />
       </div>

@@ -7,10 +7,11 @@ import { limitedApp } from '../../foundation/platform.ts';
 import { MicrophoneControls } from '../sound/microphone-controls.tsx';
 import { voiceProblem } from '../takes/voice-problem.ts';
 import { dictatingChat, speechInto, startingDictation } from '../voice-state.ts';
+import { type SpokenField, toggleSpeech } from './spoken-field.ts';
 import { cancelTranscription } from './transcriptions.ts';
 
-// What a field shows of dictation: a chat's (`composer.tsx`), that for new tasks (`task-input.tsx`) and that for feedback
-// (`report-dock.tsx`). All that records is loaded when somebody speaks.
+// What a field shows of dictation: a chat's by `ComposerDictation`, others by `FieldDictation`. What all of them show stands in
+// `DictationButton`. All that records is loaded when somebody speaks.
 const dictation = () => import('./dictation.ts');
 
 interface DictationButtonProps {
@@ -24,7 +25,7 @@ interface DictationButtonProps {
 }
 
 /** Pressing it leaves the caret, and a phone's keyboard, where they are. */
-export function DictationButton({ draftKey, size, hideWithoutText, disabled, onToggle }: DictationButtonProps) {
+function DictationButton({ draftKey, size, hideWithoutText, disabled, onToggle }: DictationButtonProps) {
   const state = speechInto(draftKey);
   const speaking = state === 'speaking';
   if (limitedApp) return null;
@@ -75,6 +76,14 @@ export function ComposerDictation({ chatId, field }: ComposerDictationProps) {
   );
 }
 
+interface FieldDictationProps extends Pick<DictationButtonProps, 'size' | 'disabled'> {
+  field: SpokenField;
+}
+
+export function FieldDictation({ field, ...look }: FieldDictationProps) {
+  return <DictationButton draftKey={field.key} hideWithoutText onToggle={() => toggleSpeech(field)} {...look} />;
+}
+
 /** Stands in the place of the plus button while words are on their way into the draft. */
 export function CancelSpeech({ draftKey }: { draftKey: string }) {
   const cancel = dictationCancelAction(draftKey);
@@ -103,8 +112,8 @@ async function toggleDictation(key: string, selection?: TextSelection): Promise<
   if (startingDictation.peek()) return;
   startingDictation.value = key;
   try {
-    const { endDictation, startDictation } = await dictation();
-    endDictation();
+    const { startDictation, stopDictation } = await dictation();
+    void stopDictation();
     await startDictation(key, selection);
   } catch (error) {
     toastError(error, 'Microphone unavailable');

@@ -1,4 +1,4 @@
-// Speaking into a composer. One dictation runs in a window at a time.
+// Speaking into a composer, or another field. One dictation runs in a window at a time.
 
 import { toastError } from '../../controls/notices/toasts.ts';
 import type { TextSelection } from '../../data/dictation/text-change.ts';
@@ -10,22 +10,16 @@ import type { WordsPlace } from '../takes/take-journal.ts';
 import { joinTranscripts } from '../takes/transcript.ts';
 import { voiceProblem } from '../takes/voice-problem.ts';
 import { dictatingChat, startingDictation, transcribingChats } from '../voice-state.ts';
-import { landInDraft } from './land-in-draft.ts';
+import { land } from './land.ts';
 import { landLeftTakes } from './left-takes.ts';
+import type { SpokenField } from './spoken-field.ts';
 import { transcribing } from './transcriptions.ts';
 import { type DictationResult, keepRecorded, nothing, spokenLanguage, wordsOf } from './words-of-take.ts';
 
-interface StartOptions {
-  /** False for a place that is no chat: its caller takes the words, and what is kept of the recordings. */
-  attach?: boolean;
-  /** No microphone is left, so the caller is to finish. A chat does so by itself. */
-  onEnded?(): void;
-}
-
 interface Dictation {
   place: WordsPlace;
-  attach: boolean;
-  onEnded?(): void;
+  /** What takes the words, where that is no chat's composer. */
+  field?: SpokenField;
   /** Why it is only recorded. */
   problem?: string;
 }
@@ -33,25 +27,21 @@ interface Dictation {
 let current: Dictation | undefined;
 const pending = new Map<string, Promise<boolean>>();
 
-export async function startDictation(
-  key: string,
-  caret?: TextSelection,
-  { attach = true, onEnded }: StartOptions = {},
-): Promise<void> {
+export async function startDictation(key: string, caret?: TextSelection, field?: SpokenField): Promise<void> {
   const starting = startingDictation.peek() ?? key;
   if (limitedApp || dictatingChat.peek() || starting !== key || transcribingChats.peek().has(key)) return;
   startingDictation.value = key;
-  const place = { draft: key, text: attach ? draftOf(key).text : '', caret };
-  const dictation: Dictation = { place, attach, onEnded, problem: voiceProblem() };
-  const chatId = attach ? key : undefined;
+  const place = { draft: key, text: field ? '' : draftOf(key).text, caret };
+  const dictation: Dictation = { place, field, problem: voiceProblem() };
 
   function soundEnded(): void {
     if (current !== dictation) return;
-    if (takes.active) endDictation();
+    if (takes.active) void stopDictation();
     else void handOver();
   }
 
   try {
+    const chatId = field ? undefined : key;
     const options = { language: spokenLanguage(), chatId, owner: key, hear: !dictation.problem, place };
     await takes.start(soundEnded, options);
     current = dictation;
@@ -63,32 +53,25 @@ export async function startDictation(
   }
 }
 
-/**
- * Ends the dictation, wherever it runs, and gives its words. Those of an earlier page or of a recording heard again come another
- * way; all of them enter a field by `joinDictation`.
- */
-export async function finishDictation({ attach = true } = {}): Promise<DictationResult> {
-  const ending = leaveCurrent();
-  if (!ending) return nothing;
-  const { draft: key } = ending.place;
-  const problem = ending.problem && voiceProblem();
-  if (problem) return keepRecorded(problem, attach);
-  const chatId = ending.attach ? key : undefined;
-  const finish = (signal: AbortSignal) => takes.finish(spokenLanguage(), { chatId, signal });
-  return (await transcribing(key, (signal) => wordsOf(finish(signal), attach))) ?? { ...nothing, failed: true };
-}
-
-/** Ends the dictation, and puts its words into their composer. True when there is nothing left to see to. */
+/** Ends the dictation, wherever it runs, and puts its words there. True when there is nothing left to see to. */
 export function stopDictation(): Promise<boolean> {
-  const place = current?.place;
-  if (!place) return Promise.resolve(true);
-  return notePending(place.draft, async () => landInDraft(place, await finishDictation()));
+  const ending = leaveCurrent();
+  if (!ending) return Promise.resolve(true);
+  const { place, field } = ending;
+  return notePending(place.draft, async () => {
+    const result = await finish(ending);
+    // The next page brings back to a field what was too short to be kept as a recording.
+    if (field && result.failed && result.kept.length === 0) return false;
+    return land(field ?? place, result);
+  });
 }
 
-/** Ends whatever dictation runs, wherever its words go. */
-export function endDictation(): void {
-  if (current?.onEnded) current.onEnded();
-  else void stopDictation();
+async function finish({ place, field, problem: known }: Dictation): Promise<DictationResult> {
+  const [key, problem] = [place.draft, known && voiceProblem()];
+  if (problem) return keepRecorded(problem, !field);
+  const chatId = field ? undefined : key;
+  const ending = (signal: AbortSignal) => takes.finish(spokenLanguage(), { chatId, signal });
+  return (await transcribing(key, (signal) => wordsOf(ending(signal), !field))) ?? { ...nothing, failed: true };
 }
 
 /** Nothing of it stays. */
@@ -102,7 +85,11 @@ export function cancelDictation(): void {
 /** Before a line is sent: false when the person has to look first. */
 export async function awaitDictation(key: string): Promise<boolean> {
   if (dictatingChat.peek() === key) return stopDictation();
-  return pending.get(key) ?? !transcribingChats.peek().has(key);
+  return endingIn(key) ?? !transcribingChats.peek().has(key);
+}
+
+export function endingIn(key: string): Promise<boolean> | undefined {
+  return pending.get(key);
 }
 
 /** Other work that ends with words in this draft. */

@@ -5,15 +5,10 @@ import type { Attachment } from '../../../../common/records/message.ts';
 import { showToast } from '../../controls/notices/toasts.ts';
 import { isStored } from '../../data/files/held-recording.ts';
 import { dictatingChat, transcribingChats } from '../voice-state.ts';
+import { enterWords, type WordsWanted } from './enter-words.ts';
 import { dropFailedTake, keepFailedTake } from './failed-takes.ts';
 import { hearAgain } from './hear-again.ts';
 import { transcribing } from './transcriptions.ts';
-
-export interface WordsWanted {
-  onWords(words: string): unknown;
-  /** The draft that the words are for, whose line may be sent before they come. */
-  key?: string;
-}
 
 const coming = new Map<string, { words: Promise<string>; taken?: true }>();
 
@@ -51,7 +46,7 @@ async function transcribeAgain(attachment: Attachment, wanted: WordsWanted): Pro
   if (isFree) coming.set(key, entry);
   const heard = await words;
   if (isFree && coming.get(key) === entry) coming.delete(key);
-  if (heard && !entry.taken) wanted.onWords(heard);
+  if (heard && !entry.taken) enterWords(wanted, { text: heard });
 }
 
 async function heardWords(attachment: Attachment, wanted: WordsWanted): Promise<string> {

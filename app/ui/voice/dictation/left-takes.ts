@@ -3,11 +3,11 @@ import { heldRecordings, takes } from '../takes/page-takes.ts';
 import { leftTakes } from '../takes/take-journal.ts';
 import { dictationFailedNotice } from './failed-dictation.ts';
 import { failedTakes } from './failed-takes.ts';
-import { landInDraft } from './land-in-draft.ts';
-import { flushHeldRecordings, noticeFailedTakes, restoreHeldRecordings } from './send-held-recordings.ts';
+import { land } from './land.ts';
+import { restoreHeldRecordings } from './send-held-recordings.ts';
 import { wordsPlace } from './spoken-fields.ts';
 import { transcribing } from './transcriptions.ts';
-import { type DictationResult, spokenLanguage, wordsOf } from './words-of-take.ts';
+import { spokenLanguage, wordsOf } from './words-of-take.ts';
 
 export async function restoreSpeech(): Promise<void> {
   await Promise.all([restoreHeldRecordings(), offerFailedTakes(), landLeftTakes()]);
@@ -33,16 +33,6 @@ export async function landLeftTakes(): Promise<void> {
       wordsOf(takes.finishLeft(left, options, signal), chatId !== undefined, true),
     );
     if (!result) continue;
-    if (chatId) await landInDraft(head, result);
-    else await landElsewhere(head.draft, result);
+    await land(chatId ? head : await wordsPlace(head.draft), result);
   }
-}
-
-/** Their place takes no recordings, or is gone. */
-async function landElsewhere(key: string, { text, kept, landed }: DictationResult): Promise<void> {
-  const place = await wordsPlace(key);
-  if (text) place.onWords(text);
-  noticeFailedTakes(kept, place);
-  await landed();
-  if (kept.length > 0) await flushHeldRecordings();
 }

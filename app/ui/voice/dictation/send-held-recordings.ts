@@ -7,8 +7,7 @@ import { draftOf, flushDraft, updateDraft } from '../../data/drafts/drafts.ts';
 import { heldAttachment } from '../../data/files/held-recording.ts';
 import { heldRecordings, uploadRecording } from '../takes/page-takes.ts';
 import type { Held } from '../takes/recording-outbox.ts';
-import type { KeptRecording } from '../takes/take.ts';
-import { dictationFailedNotice, type WordsWanted } from './failed-dictation.ts';
+import { dictationFailedNotice } from './failed-dictation.ts';
 import { wordsPlace } from './spoken-fields.ts';
 
 export function flushHeldRecordings(): Promise<void> {
@@ -20,11 +19,6 @@ export async function restoreHeldRecordings(): Promise<void> {
     if (held.owner && chatsById.has(held.owner)) addAttachments(held.owner, [heldAttachment(held)]);
   }
   await flushHeldRecordings();
-}
-
-/** For a place that takes no recordings. */
-export function noticeFailedTakes(kept: readonly KeptRecording[], wanted: WordsWanted, reason = ''): void {
-  for (const { attachment, error = reason } of kept) dictationFailedNotice(attachment, wanted, error);
 }
 
 async function takeUploaded(held: Held, uploaded: Attachment): Promise<void> {

@@ -11,13 +11,11 @@ export interface SpokenField {
 }
 
 let starting: Promise<void> | undefined;
-/** By key: true when there is nothing left for the person to see to. */
-const landing = new Map<string, Promise<boolean>>();
 
 const load = async () => ({
   ...(await import('./dictation.ts')),
   ...(await import('./failed-dictation.ts')),
-  ...(await import('./send-held-recordings.ts')),
+  ...(await import('./enter-words.ts')),
 });
 /** There once somebody speaks, so that a dictation which is to end does so at once. */
 let code: Awaited<ReturnType<typeof load>> | undefined;
@@ -36,17 +34,13 @@ export async function speakIntoField(field: SpokenField): Promise<void> {
 
 /** Resolves when all that was said is in the field. False when the person has to look first. */
 export async function finishInField(field: SpokenField): Promise<boolean> {
-  const { key, onWords } = field;
+  const { key } = field;
   if (!speechInto(key)) return true;
   if (startingDictation.peek() === key) await starting;
-  if (dictatingChat.peek() === key) {
-    const mine = landWords(field).finally(() => landing.get(key) === mine && landing.delete(key));
-    landing.set(key, mine);
-  }
-  const isDone = await landing.get(key);
-  const { takeWords } = (code ??= await load());
+  const { stopDictation, endingIn, takeWords, enterWords } = (code ??= await load());
+  const isDone = await (dictatingChat.peek() === key ? stopDictation() : endingIn(key));
   const heardAgain = await takeWords(key);
-  if (heardAgain) onWords(heardAgain);
+  if (heardAgain) enterWords(field, { text: heardAgain });
   return isDone ?? true;
 }
 
@@ -56,10 +50,10 @@ export async function toggleSpeech(field: SpokenField): Promise<void> {
 }
 
 async function start(field: SpokenField): Promise<void> {
-  const { endDictation, startDictation } = (code ??= await load());
+  const { startDictation, stopDictation } = (code ??= await load());
   await earlierHeard(field.key);
-  endDictation();
-  await startDictation(field.key, undefined, { attach: false, onEnded: () => finishInField(field) });
+  void stopDictation();
+  await startDictation(field.key, undefined, field);
 }
 
 /** What was said before may still be on its way. */
@@ -71,14 +65,4 @@ function earlierHeard(key: string): Promise<void> {
       resolve();
     });
   });
-}
-
-async function landWords(field: SpokenField): Promise<boolean> {
-  const { finishDictation, flushHeldRecordings, noticeFailedTakes } = (code ??= await load());
-  const { text, kept, failed, error, landed } = await finishDictation({ attach: false });
-  if (text) field.onWords(text);
-  noticeFailedTakes(kept, field, error);
-  if (!failed || kept.length > 0) await landed();
-  if (kept.length > 0) void flushHeldRecordings();
-  return kept.length === 0 && !failed;
 }

@@ -1,5 +1,5 @@
 import { strand } from '../../foundation/storage/stranded.ts';
-import type { WordsWanted } from './failed-dictation.ts';
+import type { WordsWanted } from './enter-words.ts';
 import type { SpokenField } from './spoken-field.ts';
 
 type Load = () => Promise<SpokenField>;

@@ -6,8 +6,8 @@ import { isStored } from '../../data/files/held-recording.ts';
 import { speechInto } from '../voice-state.ts';
 import { notePending } from './dictation.ts';
 import { selectionOf } from './dictation-button.tsx';
+import { enterWords } from './enter-words.ts';
 import { hearAgain } from './hear-again.ts';
-import { insertWords } from './land-in-draft.ts';
 import { flushHeldRecordings } from './send-held-recordings.ts';
 import { transcribing } from './transcriptions.ts';
 
@@ -30,7 +30,7 @@ async function transcribeAttachment(chatId: string, recording: Attachment, caret
       showToast({ title: 'Nothing heard in the recording' });
       return false;
     }
-    insertWords(place, words);
+    enterWords(place, words);
     const others = draftOf(chatId).attachments.filter(({ fileId }) => fileId !== recording.fileId);
     updateDraft(chatId, { attachments: others });
     return true;

@@ -1,6 +1,6 @@
 import { endCallVoice } from '../../calls/enter/enter-call.ts';
 import { callRequest } from '../../calls/state/call-store.ts';
-import { cancelDictation, endDictation } from '../dictation/dictation.ts';
+import { cancelDictation, stopDictation } from '../dictation/dictation.ts';
 import { endRecordings } from '../recordings/open-recordings.ts';
 import { liveConversation, voiceConversations } from '../talk/talk-state.ts';
 import { dictatingChat, startingDictation } from '../voice-state.ts';
@@ -24,6 +24,6 @@ export function stopCalls(): void {
 }
 
 export function stopDictating(): void {
-  if (dictatingChat.peek()) endDictation();
+  if (dictatingChat.peek()) void stopDictation();
   else if (startingDictation.peek()) cancelDictation();
 }

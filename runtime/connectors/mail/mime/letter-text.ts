@@ -8,7 +8,10 @@ declare const made: unique symbol;
 /** What stands in a letter. Only this file makes it, so that no letter says more than the question about it has shown. */
 export type LetterText = string & { readonly [made]: true };
 
-/** The agent's words as a letter bears them, and as the person reads them who is asked about it. */
+/**
+ * The agent's words as a letter bears them, and as the person reads them who is asked about it. Whatever is added here,
+ * `mail-tool-table.ts` tells agents, or they add it, too.
+ */
 export function letterText(written: string): LetterText {
   return written as LetterText;
 }

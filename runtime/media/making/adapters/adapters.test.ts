@@ -5,7 +5,7 @@ import type { MediaAnswer } from '../../../../fakes/media-provider/media-provide
 import { testMediaProvider } from '../../../../tests/support/test-media-provider.ts';
 import { anAccount } from '../../../models/accounts/account.test-support.ts';
 import { streamFetch } from '../../../net/outgoing/stream-fetch.ts';
-import { readWav } from '../../audio/read-wav.ts';
+import { readWav } from '../../audio/audio.test-support.ts';
 import { sample } from '../../samples.test-support.ts';
 import type { GenerationKind } from '../generation-kinds.ts';
 import type { GenerationRequest } from '../generation-request.ts';

@@ -1,4 +1,4 @@
-import type { Schedule } from '../../../../common/records/schedule.ts';
+import { type Schedule, scheduleText } from '../../../../common/records/schedule.ts';
 import { describeSchedule } from '../../../../common/schedules/schedule-for-agents.ts';
 import { isOnceSpec } from '../../../../common/schedules/schedule-spec.ts';
 import { brief } from '../../../../common/text/cut-text.ts';
@@ -39,13 +39,12 @@ function checkInEntries(services: Services, { agentId }: TurnReader): Entry[] {
 function scheduleEntries({ scheduler }: Services, reader: TurnReader): Entry[] {
   return reader
     .schedules(scheduler.list({ ownerId: reader.agentId, active: true }))
-    .flatMap((schedule) =>
-      schedule.nextAt === undefined ? [] : { at: schedule.nextAt, text: scheduleText(schedule) },
-    );
+    .flatMap((schedule) => (schedule.nextAt === undefined ? [] : { at: schedule.nextAt, text: entryText(schedule) }));
 }
 
-function scheduleText({ id, kind, conversationId, spec, taskId, payload, title }: Schedule): string {
+function entryText(schedule: Schedule): string {
+  const { id, kind, conversationId, spec, taskId } = schedule;
   const what = kind === 'reminder' ? 'my note' : `my post in ${conversationId ?? 'a chat'}`;
   const head = joined(' ', [what, id, !isOnceSpec(spec) && `(${describeSchedule(spec)})`, taskId && `about ${taskId}`]);
-  return `${head}: ${brief(payload.note || payload.body || title, 100)}`;
+  return `${head}: ${brief(scheduleText(schedule), 100)}`;
 }

@@ -1,4 +1,5 @@
 import type { Task } from '../../../../common/records/task.ts';
+import { sortTasks, workOrder } from '../../../../common/tasks/task-order.ts';
 import { isOpenTask, isPaused, standsStillSince, stuckAfterMs } from '../../../../common/tasks/task-state.ts';
 import { brief } from '../../../../common/text/cut-text.ts';
 import { asLines, dotted, quoted, section } from '../../../../common/text/wording.ts';
@@ -17,10 +18,8 @@ const maxStuck = 3;
 export function myQuestsSection(services: Services, reader: TurnReader, zone: string, withAge = false): string {
   const { agentId } = reader;
   const wording = taskWords(services, agentId, zone);
-  const quests = reader
-    .tasks(ownQuestIds(services.db, agentId).flatMap((id) => services.tasks.get(id) ?? []))
-    .filter(isOpenTask)
-    .sort((a, b) => b.priority - a.priority || a.createdAt - b.createdAt);
+  const own = reader.tasks(ownQuestIds(services.db, agentId).flatMap((id) => services.tasks.get(id) ?? []));
+  const quests = sortTasks(own.filter(isOpenTask), workOrder);
   const loose = looseTodos(services.db, agentId, reader.seesAll ? maxOther : maxLookedThrough);
   const open = reader.tasks(loose.first);
   const count = loose.count - (loose.first.length - open.length);

@@ -1,23 +1,30 @@
 import { isPlainObject } from '../../../../common/json.ts';
 import { settingPatterns } from '../../../../common/settings/patterns.ts';
-import type { Settings, SettingsSection } from '../../../../common/settings/settings.ts';
-import { type KeyDefinition, type Loosens, rejectSetting, type SectionDefinition, type Way } from './definitions.ts';
+import type { FieldsOf, Settings, SettingsSection } from '../../../../common/settings/settings.ts';
+import {
+  type Brake,
+  type KeyDefinition,
+  type Loosens,
+  rejectSetting,
+  type SectionDefinition,
+  type Way,
+} from './definitions.ts';
 
 type Details = Partial<Omit<KeyDefinition, 'key' | 'way' | 'about' | 'type'>>;
 type Range = { min: number; max: number };
 type Test = (value: unknown) => boolean;
 
-/** Says of a choice which words it allows, as "theme=dark", for the types alone. */
-interface Allows<Choice extends string> {
-  allows?: Choice;
+/** Says for the types alone which words a choice allows, as "theme=dark", and which fields an object has, as "floor.mode". */
+interface Allows<Inner extends string> {
+  allows?: Inner;
 }
 
-type Written<Name extends SettingsSection, Key extends string, Choice extends string> = Omit<
+type Written<Name extends SettingsSection, Key extends string, Inner extends string> = Omit<
   SectionDefinition,
   'keys'
 > & {
   key: Name;
-  keys: (KeyDefinition<Key> & Allows<Choice>)[];
+  keys: (KeyDefinition<Key> & Allows<Inner>)[];
 };
 
 /** What `Settings` has in the section beside these keys. One that is typed as any text counts for none. */
@@ -25,45 +32,53 @@ type Lacking<Name extends SettingsSection, Key> = Exclude<keyof NonNullable<Sett
 type Told<Text> = string extends Text ? never : Text;
 type Whole<Lacks> = [Lacks] extends [never] ? unknown : { lacks: Lacks };
 
-/** The same words for the choices among the settings of the section. */
-type ChoicesOf<Section> = {
-  [Key in keyof Section & string]-?: Section[Key] extends infer Value extends string | undefined
-    ? `${Key}=${Told<NonNullable<Value>>}`
-    : never;
+/** The same of what `Settings` has in the section. */
+type InnerOf<Section> = {
+  [Key in keyof Section & string]-?: InnerOfValue<Key, NonNullable<Section[Key]>>;
 }[keyof Section & string];
+type InnerOfValue<Key extends string, Value> = Value extends string
+  ? `${Key}=${Told<Value>}`
+  : [FieldsOf<Value>] extends [never]
+    ? never
+    : `${Key}.${FieldsOf<Value> | InnerOf<Value>}`;
 type Differing<One, Other> = Exclude<One, Other> | Exclude<Other, One>;
 
 /**
- * Compiles once each setting that `Settings` has in the section is defined, and each choice allows what it has there: the app
- * refuses all else.
+ * Compiles once each setting that `Settings` has in the section is defined, with the fields of its objects, and each choice
+ * allows what it has there: the app refuses all else.
  */
-export function section<Name extends SettingsSection, Key extends string, Choice extends string>(
-  definition: Written<Name, Key, Choice> &
-    Whole<Lacking<Name, Key> | Differing<Told<Choice>, ChoicesOf<NonNullable<Settings[Name]>>>>,
+export function section<Name extends SettingsSection, Key extends string, Inner extends string>(
+  definition: Written<Name, Key, Inner> &
+    Whole<Lacking<Name, Key> | Differing<Told<Inner>, InnerOf<NonNullable<Settings[Name]>>>>,
 ): SectionDefinition {
   return definition;
 }
 
-/** It is about this PC: how it is reached, how it looks, a place on its disk, how far agents may go on it. */
-export const stays: Way = 'stays';
+// Each setting has one of these ways. "Freely": in Trust AI mode, agents change it by themselves, in whatever direction. What
+// holds them back belongs into the section `security`, which only the person changes, or is a brake ("unless").
+
+/** It is about this PC: how it is reached, how it looks, a place on its disk. */
+export const staysFreely: Way = { sent: 'nowhere' };
+
+/** So is this, and an agent that loosens the brake needs what holds for money or for words. */
+export function staysUnless(on: Brake['on'], loosens: Loosens): Way {
+  return { ...sharedUnless(on, loosens), sent: 'nowhere' };
+}
 
 /** The person's other PCs get it. */
-export const sharedFreely: Way = sharedUnless(() => false);
+export const sharedFreely: Way = { sent: 'alone' };
 
-/**
- * They get it, too. But where it lets out more money or words, a PC in Secure mode doesn't take it from others: there, an agent
- * may have set it without asking.
- */
-export function sharedUnless(loosens: Loosens): Way {
-  return { sent: 'alone', loosens };
+/** They get it, too. But a PC in Secure mode takes no loosened brake from others: there, an agent may have set it without asking. */
+export function sharedUnless(on: Brake['on'], loosens: Loosens): Way {
+  return { sent: 'alone', brake: { on, loosens } };
 }
 
 // The same in one piece with others of their section, as earlier versions read them. For no new setting.
 
-export const togetherFreely: Way = togetherUnless(() => false);
+export const togetherFreely: Way = { sent: 'with its section' };
 
-export function togetherUnless(loosens: Loosens): Way {
-  return { sent: 'with its section', loosens };
+export function togetherUnless(on: Brake['on'], loosens: Loosens): Way {
+  return { ...sharedUnless(on, loosens), sent: 'with its section' };
 }
 
 /** A check that stores the value as it is. */
@@ -154,7 +169,12 @@ export function clockSetting<Key extends string>(
 }
 
 /** From one time of day to another, maybe over midnight; null for no such hours. `inTimeWindow` reads them. */
-export function hours<Key extends string>(key: Key, way: Way, about: string, ifNull: string): KeyDefinition<Key> {
+export function hours<Key extends string>(
+  key: Key,
+  way: Way,
+  about: string,
+  ifNull: string,
+): KeyDefinition<Key> & Allows<`${Key}.from` | `${Key}.to`> {
   const time = { type: 'string', pattern: settingPatterns.clock.source };
   const isTime = matches(settingPatterns.clock);
   const isHours = (value: unknown) =>
@@ -186,10 +206,23 @@ export function list<Key extends string>(
   return { key, way, about, type: 'array', grows, allowed: expected, schema, check, ...details };
 }
 
+/** An object with settings of its own, which go one way together. `check` refuses any other field. */
+export function group<Key extends string, Field extends string, Inner extends string = never>(
+  key: Key,
+  way: Way,
+  about: string,
+  fieldsOn: (way: Way) => (KeyDefinition<Field> & Allows<Inner>)[],
+  check: (value: unknown, path: string, names: readonly string[]) => unknown,
+): KeyDefinition<Key> & Allows<`${Key}.${Field | Inner}`> {
+  const keys = fieldsOn(way);
+  const names = keys.map((field) => field.key);
+  return { key, way, about, type: 'object', keys, check: (value, path) => check(value, path, names) };
+}
+
 /** For what changes neither the PC nor what agents do. */
-export function alsoOverHttp<Key extends string, Choice extends string = never>(
-  keys: (KeyDefinition<Key> & Allows<Choice>)[],
-): (KeyDefinition<NoInfer<Key>> & Allows<Choice>)[] {
+export function alsoOverHttp<Key extends string, Inner extends string = never>(
+  keys: (KeyDefinition<Key> & Allows<Inner>)[],
+): (KeyDefinition<NoInfer<Key>> & Allows<Inner>)[] {
   return keys.map((definition) => ({ ...definition, overHttp: true }));
 }
 

@@ -3,16 +3,17 @@ import { floorModes, ringModes, ringNights } from '../../../../common/settings/c
 import {
   choice,
   expecting,
+  group,
   isOneOf,
   isWords,
   list,
   section,
   sharedFreely,
-  stays,
+  staysFreely,
   toggle,
   wholeNumber,
 } from './builders.ts';
-import type { KeyDefinition, Way } from './definitions.ts';
+import { type KeyDefinition, rejectSetting, type Way } from './definitions.ts';
 
 const maxDevices = 50;
 const maxDeviceIdLength = 120;
@@ -76,33 +77,32 @@ export const calls = section({
     wordList('resumeWords', sharedFreely, 'Words that let the agents go on after a stop, when they are all you say'),
     toggle(
       'audioPort',
-      stays,
+      staysFreely,
       "The Audio Port: other apps on this PC (127.0.0.1 only, with a token) can send and hear a call's audio",
       false,
     ),
-    wholeNumber('audioPortNumber', stays, 'Port of the Audio Port', {
+    wholeNumber('audioPortNumber', staysFreely, 'Port of the Audio Port', {
       min: 1024,
       max: 65535,
       allowed: 'null = a free port',
     }),
-    {
-      key: 'floor',
-      way: sharedFreely,
-      about: 'Turn-taking in calls with several agents',
-      type: 'object',
-      keys: [
+    group(
+      'floor',
+      sharedFreely,
+      'Turn-taking in calls with several agents',
+      (way) => [
         choice(
           'mode',
-          sharedFreely,
+          way,
           'on: everyone sees who speaks and who wants to, and a waiting agent speaks when the floor is free',
           floorModes,
           'off',
         ),
       ],
-      check: expecting(
-        'an object with mode',
-        (value) => isPlainObject(value) && Object.keys(value).every((key) => key === 'mode'),
-      ),
-    },
+      (value, path, names) =>
+        isPlainObject(value) && Object.keys(value).every((key) => names.includes(key))
+          ? value
+          : rejectSetting(path, `an object with ${names.join(' or ')}`),
+    ),
   ],
 });

@@ -17,10 +17,20 @@ export type KeyDefinition<Key extends string = string> = KeyDetails<Key> &
     | { type: 'array'; grows: boolean }
   );
 
-/** How a setting gets to the person's other PCs; `builders.ts` has them all. */
-export type Way = 'stays' | { sent: 'alone' | 'with its section'; loosens: Loosens };
+/** How a setting gets to the person's other PCs, and what an agent may loosen by it; `builders.ts` has them all. */
+export interface Way {
+  sent: 'nowhere' | 'alone' | 'with its section';
+  /** Nothing where agents may change it as they like. */
+  brake?: Brake;
+}
 
-/** Whether the value lets out more money or words than the one that holds on this PC. For none, each is the default. */
+/** It holds back money, or words that would leave the company. */
+export interface Brake {
+  on: 'money' | 'words';
+  loosens: Loosens;
+}
+
+/** Whether the value lets out more than the one that holds on this PC. For none, each is the default. */
 export type Loosens = (value: unknown, here: unknown) => boolean;
 
 interface KeyDetails<Key extends string> {
@@ -64,6 +74,13 @@ export interface SectionDefinition {
 
 export function defaultOf(definition: KeyDefinition, context: DefaultContext): unknown {
   return typeof definition.default === 'function' ? definition.default(context) : structuredClone(definition.default);
+}
+
+/** The setting's brake, if it holds back less with this value than with the one here. */
+export function loosenedBrake(setting: KeyDefinition, value: unknown, here: unknown): Brake | undefined {
+  const { way, default: byDefault } = setting;
+  const [next, now] = [value ?? byDefault, here ?? byDefault];
+  return next !== now && way.brake?.loosens(next, now) ? way.brake : undefined;
 }
 
 export function rejectSetting(path: string, expected: string): never {

@@ -1,40 +1,35 @@
 import { isPlainObject, type JsonObject } from '../../../../common/json.ts';
-import type { RetentionDays } from '../../../../common/settings/settings.ts';
-import { expecting, isWholeWithin, section, togetherFreely, wholeNumber } from './builders.ts';
-import { type KeyDefinition, rejectSetting } from './definitions.ts';
+import { expecting, group, isWholeWithin, section, togetherFreely, wholeNumber } from './builders.ts';
+import { type KeyDefinition, rejectSetting, type Way } from './definitions.ts';
 
 const dayRange = { min: 0, max: 3650 };
-
-const deleted: Record<keyof RetentionDays, string> = {
-  traceDays: "The single steps of the agents' finished runs",
-  historyDays: 'Earlier versions of what the agents know',
-};
-const names = Object.keys(deleted);
 
 export const lifecycle = section({
   key: 'lifecycle',
   title: 'Old data – what is deleted after a while',
   optional: true,
   keys: [
-    {
-      key: 'retention',
-      way: togetherFreely,
-      about: 'How long records are kept',
-      type: 'object',
-      keys: Object.entries(deleted).map(([key, about]) => days(key, about)),
-      check: (value, path) =>
+    group(
+      'retention',
+      togetherFreely,
+      'How long records are kept',
+      (way) => [
+        days('traceDays', way, "The single steps of the agents' finished runs"),
+        days('historyDays', way, 'Earlier versions of what the agents know'),
+      ],
+      (value, path, names) =>
         isPlainObject(value) ? onlyKeys(value, path, names, names.join(' or ')) : rejectSetting(path, 'an object'),
-    },
+    ),
   ],
   check: (section) => void onlyKeys(section, 'lifecycle', ['retention'], 'a known key'),
 });
 
-function days(key: string, about: string): KeyDefinition {
+function days<Key extends string>(key: Key, way: Way, about: string): KeyDefinition<Key> {
   const check = expecting(`whole days ${dayRange.min}..${dayRange.max}`, isWholeWithin(dayRange));
-  return wholeNumber(key, togetherFreely, about, { ...dayRange, allowed: 'days, 0 = for ever', default: 0, check });
+  return wholeNumber(key, way, about, { ...dayRange, allowed: 'days, 0 = for ever', default: 0, check });
 }
 
-function onlyKeys(object: JsonObject, path: string, known: string[], expected: string): JsonObject {
+function onlyKeys(object: JsonObject, path: string, known: readonly string[], expected: string): JsonObject {
   const other = Object.keys(object).find((key) => !known.includes(key));
   return other === undefined ? object : rejectSetting(`${path}.${other}`, expected);
 }

@@ -1,7 +1,7 @@
 import { normalizeRelayUrl } from '../../../../common/devices/relay-url.ts';
 import { bindModes, peerModes } from '../../../../common/settings/choices.ts';
 import { settingPatterns } from '../../../../common/settings/patterns.ts';
-import { choice, expecting, list, matches, section, stays, text, toggle, wholeNumber } from './builders.ts';
+import { choice, expecting, list, matches, section, staysFreely, text, toggle, wholeNumber } from './builders.ts';
 
 const relayAddress = 'a relay address (wss://…) or empty';
 
@@ -9,10 +9,10 @@ export const pwa = section({
   key: 'pwa',
   title: 'Web app – Tamsel on your phone and in a browser',
   keys: [
-    toggle('enabled', stays, 'The web app has been switched on for your phones and browsers', false),
+    toggle('enabled', staysFreely, 'The web app has been switched on for your phones and browsers', false),
     choice(
       'bind',
-      stays,
+      staysFreely,
       'From where the web app can be reached: localhost = only this PC, lan = your local network too, tailscale = your Tailscale network too',
       bindModes,
       'localhost',
@@ -26,27 +26,27 @@ export const devices = section({
   keys: [
     choice(
       'peer',
-      stays,
+      staysFreely,
       'From where other devices may link directly: lan = your local network, tailscale = your Tailscale network, off = nowhere',
       peerModes,
       'lan',
     ),
-    wholeNumber('peerPort', stays, 'The port on which this PC takes those links', {
+    wholeNumber('peerPort', staysFreely, 'The port on which this PC takes those links', {
       min: 0,
       max: 65535,
       allowed: '0 = a free port',
       default: 47812,
     }),
-    toggle('findable', stays, 'Other devices can find this PC by its ID and ask to join; null = on'),
-    toggle('rtc', stays, 'Devices that met at the meeting server try a direct connection; null = on'),
+    toggle('findable', staysFreely, 'Other devices can find this PC by its ID and ask to join; null = on'),
+    toggle('rtc', staysFreely, 'Devices that met at the meeting server try a direct connection; null = on'),
     toggle(
       'wakeHelper',
-      stays,
+      staysFreely,
       'While Tamsel is closed, a small helper waits so that another device and scheduled work can start it again; null = on',
     ),
     text(
       'relay',
-      stays,
+      staysFreely,
       'The meeting server, where devices in different networks find each other; empty or null = none',
       300,
       {
@@ -59,7 +59,7 @@ export const devices = section({
     ),
     list(
       'stun',
-      stays,
+      staysFreely,
       'STUN servers, which tell this PC its public address for a direct connection; null = the built-in list',
       {
         maxItems: 4,

@@ -13,7 +13,7 @@ import {
   matches,
   section,
   sharedFreely,
-  stays,
+  staysFreely,
   togetherFreely,
   toggle,
   wholeNumber,
@@ -31,14 +31,19 @@ export const preferences = section({
         themes,
         defaults.theme,
       ),
-      toggle('sidebarOpen', stays, 'Show the sidebar with your chats', defaults.sidebarOpen),
-      wholeNumber('sidebarWidth', stays, 'Width of the sidebar', {
+      toggle('sidebarOpen', staysFreely, 'Show the sidebar with your chats', defaults.sidebarOpen),
+      wholeNumber('sidebarWidth', staysFreely, 'Width of the sidebar', {
         ...sidebarWidthRange,
         allowed: 'pixels',
         default: defaults.sidebarWidth,
       }),
-      toggle('workspaceOpen', stays, 'Show the side pane with the browser, files and notes', defaults.workspaceOpen),
-      wholeNumber('workspaceWidth', stays, 'Width of the side pane', {
+      toggle(
+        'workspaceOpen',
+        staysFreely,
+        'Show the side pane with the browser, files and notes',
+        defaults.workspaceOpen,
+      ),
+      wholeNumber('workspaceWidth', staysFreely, 'Width of the side pane', {
         ...workspaceWidthRange,
         allowed: 'pixels',
         default: defaults.workspaceWidth,
@@ -65,7 +70,7 @@ export const preferences = section({
     ),
     toggle(
       'memoryAwareTurns',
-      stays,
+      staysFreely,
       'Let new agent turns wait while this PC is short of memory',
       defaults.memoryAwareTurns,
     ),

@@ -2,6 +2,7 @@ import { errorText } from '../../../../common/errors.ts';
 import { checkProvidersEntry } from '../../../../common/models/check-providers-entry.ts';
 import {
   type ConnectionEntry,
+  type ConnectionModel,
   connectionIdPattern,
   connectionKeyPattern,
   connectionProtocols,
@@ -16,7 +17,10 @@ const string = { type: 'string' };
 
 const modelSchema = {
   type: 'object',
-  properties: { id: string, name: string, uses: { type: 'array', items: { enum: modelUses } } },
+  properties: { id: string, name: string, uses: { type: 'array', items: { enum: modelUses } } } satisfies Record<
+    keyof ConnectionModel,
+    object
+  >,
   required: ['id'],
   additionalProperties: false,
 };
@@ -45,7 +49,7 @@ export const providers: SectionDefinition = {
       url: string,
       key: { type: 'string', pattern: connectionKeyPattern.source },
       models: { type: 'array', items: { anyOf: [string, modelSchema] } },
-    },
+    } satisfies Record<keyof ConnectionEntry, object>,
   },
   expected: 'an object with one entry per connection',
   check(section) {

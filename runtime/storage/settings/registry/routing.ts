@@ -56,7 +56,7 @@ export const routing = section({
     ),
     toggle(
       'allowPaidFallback',
-      togetherUnless((value) => value === true),
+      togetherUnless('money', (value) => value === true),
       'Paid use: let work go on at extra cost, such as over an API key, when no plan has quota left; false = it waits',
       false,
     ),

@@ -1,9 +1,12 @@
 import { appKey, permissionLabels, securityModes } from '../../../../common/security/security-settings.ts';
 import { normalizeHost } from '../../../../common/web-hosts.ts';
-import { choice, isLine, section, stays } from './builders.ts';
-import { type KeyDefinition, rejectSetting } from './definitions.ts';
+import { choice, isLine, section } from './builders.ts';
+import { type KeyDefinition, rejectSetting, type Way } from './definitions.ts';
 
 type Capability = keyof typeof permissionLabels;
+
+/** No agent changes this section, by whatever way. */
+const persons: Way = { sent: 'nowhere' };
 
 const maxItems = 50;
 const maxItemLength = 1024;
@@ -28,7 +31,7 @@ function chosen<Key extends string>(key: Key, about: string, kind: keyof typeof 
   const stored = (item: unknown) => (isLine(maxItemLength)(item) ? listKinds[kind](String(item)) : '');
   return {
     key,
-    way: stays,
+    way: persons,
     about,
     type: 'array',
     grows: false,
@@ -42,7 +45,7 @@ function chosen<Key extends string>(key: Key, about: string, kind: keyof typeof 
 }
 
 function permission<Key extends Capability, Option extends string>(key: Key, meaning: string, options: Option[]) {
-  return choice(key, stays, `${permissionLabels[key]}: ${meaning}`, options);
+  return choice(key, persons, `${permissionLabels[key]}: ${meaning}`, options);
 }
 
 function yesOrAsk<Key extends Capability>(key: Key, modes = 'Secure mode') {
@@ -64,7 +67,7 @@ export const security = section({
   keys: [
     choice(
       'mode',
-      stays,
+      persons,
       'trust = Trust AI mode, the agents work wherever their tasks need; secure = Secure mode, the switches below decide and spending money is closed',
       securityModes,
     ),

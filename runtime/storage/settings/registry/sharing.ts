@@ -1,4 +1,4 @@
-import { section, stays, togetherUnless, toggle } from './builders.ts';
+import { section, staysUnless, togetherUnless, toggle } from './builders.ts';
 
 export const library = section({
   key: 'library',
@@ -7,7 +7,7 @@ export const library = section({
   keys: [
     toggle(
       'publish',
-      togetherUnless((value) => value === true),
+      togetherUnless('words', (value) => value === true),
       'Your agents may publish skills in the public library',
       true,
     ),
@@ -20,7 +20,7 @@ export const feedback = section({
   keys: [
     toggle(
       'includeDiagnostics',
-      togetherUnless((value) => value === true),
+      togetherUnless('words', (value) => value === true),
       'Add technical details about the app to the feedback you send',
       false,
     ),
@@ -34,7 +34,7 @@ export const usage = section({
   keys: [
     toggle(
       'count',
-      stays,
+      staysUnless('words', (value) => value === true),
       'Count, anonymously and at most once an hour, that Tamsel is in use on this PC; nothing that tells who or what is sent',
       true,
     ),

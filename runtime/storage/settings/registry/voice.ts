@@ -47,7 +47,7 @@ export const voice = section({
     ),
     choice(
       'realtime',
-      togetherUnless((value) => value === 'auto'),
+      togetherUnless('money', (value) => value === 'auto'),
       'Real-time voices over an API key, which are paid by use: auto = calls may take them, off = never',
       realtimeUses,
       'off',

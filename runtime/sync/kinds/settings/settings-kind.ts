@@ -3,7 +3,11 @@ import { canonicalJson } from '../../../../common/canonical-json.ts';
 import { asObject, type JsonObject, ownValue } from '../../../../common/json.ts';
 import type { Settings, SettingsSection } from '../../../../common/settings/settings.ts';
 import type { Services } from '../../../services.ts';
-import type { KeyDefinition, SectionDefinition } from '../../../storage/settings/registry/definitions.ts';
+import {
+  type KeyDefinition,
+  loosenedBrake,
+  type SectionDefinition,
+} from '../../../storage/settings/registry/definitions.ts';
 import { sectionDefinition, settingsRegistry } from '../../../storage/settings/registry/registry.ts';
 import { canonicalHash } from '../../../storage/sync-units/canonical-hash.ts';
 import {
@@ -280,8 +284,7 @@ interface SettingsUnit {
 
 function unitsOf({ key: section, free, keys }: SectionDefinition): SettingsUnit[] {
   if (free) return [{ key: section, section, holds: () => true }];
-  const going = (sent: 'alone' | 'with its section') =>
-    keys.flatMap(({ key, way }) => (way !== 'stays' && way.sent === sent ? key : []));
+  const going = (sent: 'alone' | 'with its section') => keys.flatMap(({ key, way }) => (way.sent === sent ? key : []));
   const [group, alone] = [going('with its section'), going('alone')];
   return [
     ...(group.length > 0 ? [{ key: section, section, holds: (name: string) => group.includes(name) }] : []),
@@ -304,14 +307,13 @@ function isOfNewerApp(key: string): boolean {
 
 /** Whatever a newer version adds to such a section is about one PC, too. */
 function staysWhole({ free, keys }: SectionDefinition): boolean {
-  return !free && keys.every(({ way }) => way === 'stays');
+  return !free && keys.every(({ way }) => way.sent === 'nowhere');
 }
 
 /** No agent of a PC in a milder mode may set that for one in Secure mode. */
 function isLoosening({ section }: SettingsUnit, name: string, value: unknown, here: unknown): boolean {
   const setting = settingIn(section, settingOf(name));
-  if (!setting || setting.way === 'stays') return false;
-  return setting.way.loosens(value ?? setting.default, here ?? setting.default);
+  return setting !== undefined && loosenedBrake(setting, value, here) !== undefined;
 }
 
 /** What `settings.update` takes to change the section's values from the ones into the others. */

@@ -2,7 +2,7 @@ import { chatGroup } from '../../../../../common/chats/chat-list-rules.ts';
 import type { MessageLevel } from '../../../../../common/chats/line-levels.ts';
 import { hasMember } from '../../../../../common/chats/members.ts';
 import { humanId } from '../../../../../common/ids.ts';
-import type { Schedule } from '../../../../../common/records/schedule.ts';
+import { type Schedule, scheduleText } from '../../../../../common/records/schedule.ts';
 import type { ScheduleSpec } from '../../../../../common/schedules/schedule-spec.ts';
 import { resolveZone } from '../../../../../common/time/zone.ts';
 import { showToast } from '../../../controls/notices/toasts.ts';
@@ -10,7 +10,7 @@ import { activeMembers } from '../../../data/chats/chat-members.ts';
 import { chatList, chatsById } from '../../../data/chats/chat-store.ts';
 import { chatNames } from '../../../data/namesakes.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
-import { scheduleEditParams, scheduleLevel, scheduleText } from '../schedule-edit-params.ts';
+import { chosenFor, scheduleEditParams } from '../schedule-edit-params.ts';
 import type { ScheduleForm } from '../schedule-form.ts';
 import { formFromSchedule, nowScheduleForm } from '../schedule-form.ts';
 
@@ -36,9 +36,8 @@ export function firstScheduleDraft({ edit, copyOf }: ScheduleTarget): ScheduleDr
   const chatId = source?.conversationId ?? scheduleChatOptions(source)[0]?.value ?? '';
   if (!source) return { chatId, text: '', level: 'normal', pasted: [], when: nowScheduleForm(now, zone) };
   const when = formFromSchedule(source.spec, now, zone);
-  const text = scheduleText(source);
-  const pasted = (source.payload.pasted ?? []).map(({ start, end }) => text.slice(start, end));
-  return { chatId, text, level: scheduleLevel(source), pasted, when };
+  const { level, pasted } = chosenFor(source);
+  return { chatId, text: scheduleText(source), level, pasted, when };
 }
 
 /** The chats that the owner can write in; the schedule's own stays a choice in any case. */
@@ -64,15 +63,10 @@ export async function saveScheduleDraft(
     const changes = scheduleEditParams(edit, { body, level, spec, pasted, conversationId: chatId || undefined });
     if (changes) await rpc.call('schedules.update', changes);
   } else if (spec) {
-    const [priority, ultra] = [level === 'normal' ? undefined : level, copyOf?.payload.ultra || undefined];
-    await rpc.call('messages.schedule', {
-      conversationId: chatId,
-      body,
-      spec,
-      priority,
-      ultra,
-      pasted: pasted.length > 0 ? pasted : undefined,
-    });
+    const { level: _, ...kept } = copyOf ? chosenFor(copyOf) : {};
+    const priority = level === 'normal' ? undefined : level;
+    const chosen = { ...kept, priority, pasted: pasted.length > 0 ? pasted : undefined };
+    await rpc.call('messages.schedule', { ...chosen, conversationId: chatId, body, spec });
     showToast({ title: 'Message scheduled' }, 3000);
   }
 }

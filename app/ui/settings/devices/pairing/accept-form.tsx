@@ -198,7 +198,7 @@ function aboutPerson(person: Person, deviceKind: DeviceKind): string {
 /** One of the company's own PCs, with a version that knows nothing of the tick. */
 function givesPlansAnyway({ self, personId, caps }: PcView): boolean {
   const isCompanys = !personId || peopleList.value.find(({ id }) => id === personId)?.role === 'ceo';
-  return !self && isCompanys && typeof caps.version === 'string' && compareVersions(caps.version, tickedSince) < 0;
+  return !self && isCompanys && caps.version !== undefined && compareVersions(caps.version, tickedSince) < 0;
 }
 
 /** As whose PC it joins. */

@@ -20,5 +20,5 @@ function isNewer(a: DeviceView, b: DeviceView): boolean {
 }
 
 function versionOf({ kind, caps }: DeviceView): string | undefined {
-  return kind === 'pc' && typeof caps.version === 'string' ? caps.version : undefined;
+  return kind === 'pc' ? caps.version : undefined;
 }

@@ -20,7 +20,7 @@ export function hasOwnWakePath(): boolean {
 
 /** Through a PC that runs, else through the app that hosts this page. */
 export async function wakePc({ id, name, caps }: DeviceView): Promise<void> {
-  const key = asText(caps.wakeKey);
+  const { wakeKey: key = '' } = caps;
   const mayWakeHere = key !== '' && hasOwnWakePath();
   if (rpc.isOpen) {
     try {

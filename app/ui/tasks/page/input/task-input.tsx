@@ -20,8 +20,8 @@ import { pageTimeZone } from '../../../data/calendar/calendar-window.ts';
 import { pageNow } from '../../../data/page-clock.ts';
 import { compactLayout } from '../../../foundation/layout.ts';
 import { canCall } from '../../../foundation/link/session.ts';
-import { CancelSpeech, DictationButton, dictationCancelAction } from '../../../voice/dictation/dictation-button.tsx';
-import { finishInField, toggleSpeech } from '../../../voice/dictation/spoken-field.ts';
+import { CancelSpeech, dictationCancelAction, FieldDictation } from '../../../voice/dictation/dictation-button.tsx';
+import { finishInField } from '../../../voice/dictation/spoken-field.ts';
 import { speechInto } from '../../../voice/voice-state.ts';
 import type { Scope } from '../../calendar/date-state.ts';
 import { phraseKey, phraseText, standingChoice, timesToChoose, withDropped } from '../../time-choice.ts';
@@ -99,12 +99,7 @@ export function TaskInput({ scope }: { scope: Scope }) {
             onScroll={(event) => mirror.current?.scrollTo(0, event.currentTarget.scrollTop)}
           />
         </div>
-        <DictationButton
-          draftKey={speech.key}
-          hideWithoutText
-          disabled={giving}
-          onToggle={() => toggleSpeech(speech)}
-        />
+        <FieldDictation field={speech} disabled={giving} />
         <IconButton class="give" icon="arrow-up" iconSize={16} label="Give" disabled={!mayGive(line)} onClick={give} />
       </div>
       <div class="line wrap">

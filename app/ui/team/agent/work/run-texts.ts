@@ -43,8 +43,9 @@ export function runLabel({ trigger, conversationId, model }: Run): string {
 }
 
 export function runEndText(run: Run): string {
-  const { status, costUsd } = run;
-  const cost = costUsd !== undefined && dollars(costUsd);
+  const { status, costUsd, costBasis } = run;
+  // Of a model whose price nobody knows, no cost is known either.
+  const cost = costBasis === 'unpriced' ? costBasis : costUsd !== undefined && dollars(costUsd);
   return presentTexts([runStatuses[status].word, spanLength(run), tokenText(run), cost]).join(' · ');
 }
 

@@ -17,7 +17,7 @@ import { canCall, session } from '../../../foundation/link/session.ts';
 import { notePerson } from '../../../foundation/person-here.ts';
 import { limitedApp } from '../../../foundation/platform.ts';
 import { captureErrorText } from '../../devices/capture-error-text.ts';
-import { cancelDictation, endDictation } from '../../dictation/dictation.ts';
+import { cancelDictation, stopDictation } from '../../dictation/dictation.ts';
 import { shownFrames } from '../../snapshots/frames.ts';
 import { openRecordingInput, type RecordingInput } from '../../sound/recording-input.ts';
 import { cannotSpeak, speechChannel, speechQueue, unlockSpeech } from '../../speech-out/speech-channel.ts';
@@ -67,7 +67,7 @@ export async function startVoiceConversation(chatId: string, callId?: string): P
 
 /** What was dictated so far goes into its composer. */
 export function leaveDictation(): void {
-  if (dictatingChat.peek()) endDictation();
+  if (dictatingChat.peek()) void stopDictation();
   else if (startingDictation.peek()) cancelDictation();
 }
 

@@ -1,8 +1,8 @@
-import type { Schedule } from '../../../../../../common/records/schedule.ts';
+import { type Schedule, scheduleText } from '../../../../../../common/records/schedule.ts';
 import { resolveZone } from '../../../../../../common/time/zone.ts';
 import { lendDraft } from '../../../../data/drafts/drafts.ts';
 import { holdOpen } from '../../../schedules/hold-open.ts';
-import { scheduleLevel, scheduleText } from '../../../schedules/schedule-edit-params.ts';
+import { chosenFor } from '../../../schedules/schedule-edit-params.ts';
 import { formFromSchedule, nowScheduleForm, scheduleFormKey } from '../../../schedules/schedule-form.ts';
 import { scheduleModes } from './schedule-mode.ts';
 
@@ -18,6 +18,6 @@ export function editScheduleInComposer(schedule: Schedule): boolean {
   scheduleModes.peek(conversationId)?.edit?.letGo();
   const edit = { schedule, original: scheduleFormKey(form), letGo: holdOpen(schedule.id) };
   scheduleModes.set(conversationId, { form, edit });
-  lendDraft(conversationId, { text: scheduleText(schedule), level: scheduleLevel(schedule) });
+  lendDraft(conversationId, { text: scheduleText(schedule), level: chosenFor(schedule).level });
   return true;
 }

@@ -1,0 +1,32 @@
+import { addAttachments } from '../../conversation/chat-view/composer/attach-files.ts';
+import { flushDraft } from '../../data/drafts/drafts.ts';
+import { heldRecordings } from '../takes/page-takes.ts';
+import type { WordsPlace } from '../takes/take-journal.ts';
+import { enterWords, type WordsWanted } from './enter-words.ts';
+import { dictationFailedNotice } from './failed-dictation.ts';
+import { flushHeldRecordings } from './send-held-recordings.ts';
+import type { DictationResult } from './words-of-take.ts';
+
+/**
+ * Puts what came of a dictation into the composer or the field that it was for. True when words came, or silence, and nothing is
+ * left for the person to see to.
+ */
+export async function land(place: WordsPlace | WordsWanted, result: DictationResult): Promise<boolean> {
+  const { text, kept, failed, error, landed } = result;
+  if (text) enterWords(place, result);
+  if ('onWords' in place) {
+    for (const { attachment, error: why = error ?? '' } of kept) dictationFailedNotice(attachment, place, why);
+  } else {
+    const recordings = kept.map(({ attachment }) => attachment);
+    if (recordings.length > 0) addAttachments(place.draft, recordings);
+    // From here on the draft outlives the page, whether or not the runtime has it.
+    void flushDraft(place.draft);
+  }
+  await landed();
+  if (kept.length > 0) {
+    // On a full disk, only now there is room for the recording beside what the take has stored.
+    await heldRecordings.writeAgain();
+    void flushHeldRecordings();
+  }
+  return kept.length === 0 && !failed;
+}

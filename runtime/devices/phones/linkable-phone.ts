@@ -1,7 +1,0 @@
-import type { Device } from '../../../common/records/device.ts';
-
-/** A phone whose app links with this PC by a key of its own, as against one that only opens the web app. */
-export function isLinkablePhone(device: Device | undefined): device is Device & { publicKey: string } {
-  if (!device?.publicKey || device.kind !== 'phone' || device.self) return false;
-  return device.revokedAt === undefined && device.status !== 'revoked';
-}
