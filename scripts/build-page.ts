@@ -1,9 +1,10 @@
 import { createHash } from 'node:crypto';
 import { copyFile, mkdir, readFile, writeFile } from 'node:fs/promises';
 import { join, relative, sep } from 'node:path';
-import { build, context, type Metafile } from 'esbuild';
+import { build, context, type Metafile, type Plugin } from 'esbuild';
 import { checkReceiver } from '../common/feedback/receiver.ts';
 import { tryParseJson } from '../common/json.ts';
+import { lostAnswers } from '../common/methods/changing-methods.ts';
 import { buildDir, projectDir, resourcesDir } from './folders.ts';
 import { iconSheet } from './icon-sheet.ts';
 import { oneFirstChunk } from './one-first-chunk.ts';
@@ -39,6 +40,15 @@ interface Bundle {
   sheet: string;
 }
 
+const lostAnswersAlone: Plugin = {
+  name: 'lost-answers-alone',
+  setup({ onLoad }) {
+    onLoad({ filter: /[\\/]link[\\/]lost-answers\.ts$/ }, () => ({
+      contents: `export const lostAnswers = ${JSON.stringify(lostAnswers)};`,
+    }));
+  },
+};
+
 /** Made twice: the first time shows which small files the lazy parts share. */
 async function bundle(define: Record<string, string>): Promise<Bundle> {
   let shared: string[] = [];
@@ -50,7 +60,7 @@ async function bundle(define: Record<string, string>): Promise<Bundle> {
     // The first screen names every lazy chunk, so a longer name weighs on it.
     chunkNames: 'chunks/[hash]',
     define,
-    plugins: [iconSheet, oneFirstChunk(entry, () => shared)],
+    plugins: [iconSheet, lostAnswersAlone, oneFirstChunk(entry, () => shared)],
     bundle: true,
     splitting: true,
     format: 'esm',

@@ -9,6 +9,8 @@ interface FieldShape {
   bounds?: JsonSchema;
   /** "maybe": a method also takes null for it. */
   presence: 'required' | 'optional' | 'maybe';
+  /** See `Field.words`. */
+  isWords?: true;
 }
 
 /** One parameter of a method or argument of a tool: its schema, and the reader that turns `Sent` into `Read`. */
@@ -46,6 +48,11 @@ export class Field<Read, Sent = Read> {
   /** Further keywords of its schema. One given as undefined is taken out. */
   schema(keywords: JsonSchema): Field<Read, Sent> {
     return new Field({ ...this.shape, keywords: { ...this.shape.keywords, ...keywords } }, this.read);
+  }
+
+  /** Somebody writes it to agents: a method's handler gets handles in place of the keys and passwords that stand in it. */
+  words(): Field<Read, Sent> {
+    return new Field({ ...this.shape, isWords: true }, this.read);
   }
 
   about(description: string): Field<Read, Sent> {

@@ -16,11 +16,11 @@ import {
   readString,
   readStringList,
   rejectUnknownParams,
+  type StringOptions,
 } from './params.ts';
 
 interface TextOptions {
   allowEmpty?: boolean;
-  multiline?: boolean;
 }
 
 function field<Read, Sent = Read>(
@@ -30,6 +30,9 @@ function field<Read, Sent = Read>(
 ): Field<Read, Sent> {
   return new Field({ keywords, bounds, presence: 'required' }, read);
 }
+
+const string = (options: StringOptions) =>
+  field({ type: 'string' }, (params, key) => readString(params, key, options), { maxLength: options.max });
 
 const strings: JsonSchema = { type: 'array', items: { type: 'string' } };
 
@@ -43,8 +46,11 @@ export const is = {
   boolean: field({ type: 'boolean' }, readBoolean),
 
   /** For a method: one line that is not blank, unless the options say otherwise. */
-  text: (max?: number, options?: TextOptions) =>
-    field({ type: 'string' }, (params, key) => readString(params, key, { max, ...options }), { maxLength: max }),
+  text: (max?: number, options?: TextOptions) => string({ ...options, max }),
+  /** With line breaks: what somebody writes to agents. What they write in one line is `is.text(…).words()`. */
+  words: (max?: number, options?: TextOptions) => string({ ...options, max, multiline: true }).words(),
+  /** With line breaks, and taken as it is: a key, a file, what an agent itself writes. */
+  lines: (max?: number, options?: TextOptions) => string({ ...options, max, multiline: true }),
 
   integer: (minimum?: number, maximum?: number) =>
     field({ type: 'integer' }, (params, key) => readNumber(params, key, { min: minimum, max: maximum }), {

@@ -6,7 +6,7 @@ import { isGiven, isPlainObject, type JsonObject } from '../json.ts';
 
 export type Params = JsonObject;
 
-interface StringOptions {
+export interface StringOptions {
   max?: number;
   allowEmpty?: boolean;
   multiline?: boolean;

@@ -13,7 +13,7 @@ import type {
 } from '../records/account.ts';
 import type { DetectionReport } from '../records/detection-report.ts';
 import { tryParseUrl } from '../web-hosts.ts';
-import { method } from './method.ts';
+import { method, reading, repeatable } from './method.ts';
 
 const id = is.id;
 const flag = is.boolean.maybe();
@@ -22,7 +22,7 @@ const offerKey = is.text(300).bounded().about('The key of an offer in the `found
 
 /** A pasted key often brings a line break with it. */
 const apiKey = is
-  .text(4096, { allowEmpty: true, multiline: true })
+  .lines(4096, { allowEmpty: true })
   .about('The key, or the handle secret://<id> of a stored one.')
   .maybe();
 
@@ -34,13 +34,13 @@ const baseUrl = is
   .maybe();
 
 const signInCode = is
-  .text(4096, { multiline: true })
+  .lines(4096)
   .map((code, key) => (/[\x00-\x1f\x7f]/.test(code) ? rejectParam(key, 'a code without control characters') : code));
 
 export const accountMethods = {
-  'accounts.list': method<Account[]>().takes('Every model account.'),
-  'accounts.running': method<Record<string, number>>().takes('How many turns run on each account now.'),
-  'accounts.detect': method<DetectionReport>().takes(
+  'accounts.list': reading<Account[]>().takes('Every model account.'),
+  'accounts.running': reading<Record<string, number>>().takes('How many turns run on each account now.'),
+  'accounts.detect': reading<DetectionReport>().takes(
     'The coding CLIs, sign-ins, local model servers and key variables on this PC.',
     { force: flag },
   ),
@@ -56,7 +56,7 @@ export const accountMethods = {
       ownServer: flag,
     },
   ),
-  'accounts.update': method<Account>().takesOnly('Renames an account, orders it, or switches it on or off.', {
+  'accounts.update': repeatable<Account>().takesOnly('Renames an account, orders it, or switches it on or off.', {
     id,
     label,
     priority: is.integer(-10_000, 10_000).maybe(),
@@ -67,34 +67,37 @@ export const accountMethods = {
     planVoice: flag,
     ownServer: flag,
   }),
-  'accounts.setupCredits': method<{ taskId: string; assignee: string }>().takesOnly(
+  'accounts.setupCredits': repeatable<{ taskId: string; assignee: string }>().takesOnly(
     "Hands the set-up of a Claude plan's API credits to an agent.",
     { id },
   ),
-  'accounts.useFound': method<Account>().takesOnly('Makes a sign-in found on this PC an account.', {
+  'accounts.useFound': repeatable<Account>().takesOnly('Makes a sign-in found on this PC an account.', {
     key: offerKey,
     thisPcOnly: flag,
   }),
-  'accounts.declineFound': method().takesOnly('Declines a sign-in found on this PC.', { key: offerKey }),
-  'accounts.login': method<SignInStart>().takes('Starts the sign-in of a coding CLI account.', { id }),
-  'accounts.loginCode': method<{ ok: boolean }>().takesOnly(
+  'accounts.declineFound': repeatable().takesOnly('Declines a sign-in found on this PC.', { key: offerKey }),
+  'accounts.login': repeatable<SignInStart>().takes('Starts the sign-in of a coding CLI account.', { id }),
+  'accounts.loginCode': repeatable<{ ok: boolean }>().takesOnly(
     'Hands the code that a sign-in page showed to the running sign-in.',
     { id, code: signInCode },
   ),
-  'accounts.logout': method().takes('Signs an account out.', { id }),
-  'accounts.remove': method().takes('Removes an account.', { id }),
-  'accounts.install': method().takes('Installs a coding CLI on this PC.', { provider: is.oneOf(installableClis) }),
-  'accounts.check': method<Account>().takesOnly('Asks the service of an account whether it answers.', { id }),
-  'accounts.try': method<AccountTestResult>().takesOnly('Runs one tiny turn on an account to see whether it works.', {
-    id,
-  }),
-  'accounts.useReset': method<{ outcome: ResetOutcome }>().takesOnly(
+  'accounts.logout': repeatable().takes('Signs an account out.', { id }),
+  'accounts.remove': repeatable().takes('Removes an account.', { id }),
+  'accounts.install': repeatable().takes('Installs a coding CLI on this PC.', { provider: is.oneOf(installableClis) }),
+  'accounts.check': repeatable<Account>().takesOnly('Asks the service of an account whether it answers.', { id }),
+  'accounts.try': repeatable<AccountTestResult>().takesOnly(
+    'Runs one tiny turn on an account to see whether it works.',
+    {
+      id,
+    },
+  ),
+  'accounts.useReset': repeatable<{ outcome: ResetOutcome }>().takesOnly(
     'Redeems one banked rate-limit reset of a ChatGPT plan.',
     { id, creditId: is.text(200).maybe() },
   ),
-  'accounts.test': method<{ models: string[] }>().takesOnly(
+  'accounts.test': reading<{ models: string[] }>().takesOnly(
     "Lists an API endpoint's models without saving anything; the key is used for this call only.",
     { provider: is.oneOf(endpointProviders), baseUrl, apiKey },
   ),
-  'usage.list': method<UsageSummary[]>().takes('The usage windows of the plan accounts.', { refresh: flag }),
+  'usage.list': reading<UsageSummary[]>().takes('The usage windows of the plan accounts.', { refresh: flag }),
 };

@@ -24,8 +24,8 @@ export const agentFolderMethods = {
   ),
   'agents.setHuman': method<{ human: string }>().takesOnly("Saves the person's own lines to an agent (HUMAN.md).", {
     agentId: is.id,
-    text: is.text(humanTextMax, { allowEmpty: true, multiline: true }),
+    text: is.words(humanTextMax, { allowEmpty: true }),
     /** The text that the person changed. What others have written since stays beside it. */
-    over: is.text(humanTextMax, { allowEmpty: true, multiline: true }).maybe(),
+    over: is.lines(humanTextMax, { allowEmpty: true }).maybe(),
   }),
 };

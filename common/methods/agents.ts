@@ -15,7 +15,7 @@ import { method, reading, skip } from './method.ts';
 
 const maxSort = 1_000_000;
 
-const instructionsField = is.text(instructionsMax, { multiline: true, allowEmpty: true });
+const instructionsField = is.words(instructionsMax, { allowEmpty: true });
 
 export const agentPatchKeys = agentFieldsWith('changedBy', 'each CEO', 'the owner');
 export const fixedInPersonalAgents = agentFieldsWith('changedBy', 'the owner');
@@ -61,7 +61,7 @@ export const orgMethods = {
     `Changes an agent. The patch takes ${agentPatchKeys.join(', ')}; base holds the instructions the edit began from.`,
     {
       id: is.id,
-      patch: is.object<AgentPatch>().maybe(),
+      patch: is.object<AgentPatch>().maybe().words(),
       base: is.record({ instructions: instructionsField.maybe() }).maybe(),
     },
   ),

@@ -10,7 +10,7 @@ import {
   maxAddedConnectors,
   type NewConnector,
 } from '../records/connected-app.ts';
-import { method } from './method.ts';
+import { reading, repeatable } from './method.ts';
 
 /** A batch as it came: nothing inside an entry is checked yet. */
 export interface SentConnector {
@@ -53,8 +53,8 @@ function readPair(sent: unknown, key: string): SentConnector {
 }
 
 export const appMethods = {
-  'apps.list': method<ConnectedApp[]>().takesOnly('The connected apps and mailboxes with their state.'),
-  'apps.reconnect': method<ConnectedApp>().takesOnly(
+  'apps.list': reading<ConnectedApp[]>().takesOnly('The connected apps and mailboxes with their state.'),
+  'apps.reconnect': repeatable<ConnectedApp>().takesOnly(
     'Connects an app again. One that needs a sign-in opens its page for the person.',
     {
       id: appId,
@@ -63,15 +63,15 @@ export const appMethods = {
       allow: is.text(64).maybe().about('The key of what the app waits for, which the person allows with this call.'),
     },
   ),
-  'apps.setEnabled': method().takesOnly('Turns a connected app on or off.', {
+  'apps.setEnabled': repeatable().takesOnly('Turns a connected app on or off.', {
     ...target,
     enabled: is.boolean,
   }),
-  'apps.remove': method().takesOnly('Removes a connected app. Its tools go, and its sign-in ends.', target),
-  'apps.setToken': method().takesOnly('Makes a stored secret the token of a remote app.', {
+  'apps.remove': repeatable().takesOnly('Removes a connected app. Its tools go, and its sign-in ends.', target),
+  'apps.setToken': repeatable().takesOnly('Makes a stored secret the token of a remote app.', {
     ...target,
     secretId: is.anything<string>(),
   }),
-  'apps.validateAdd': method().takesOnly('Checks new apps as apps.add would, and changes nothing.', { entries }),
-  'apps.add': method().takesOnly('Adds remote MCP servers or local MCP programs, and connects them.', { entries }),
+  'apps.validateAdd': repeatable().takesOnly('Checks new apps as apps.add would, and changes nothing.', { entries }),
+  'apps.add': repeatable().takesOnly('Adds remote MCP servers or local MCP programs, and connects them.', { entries }),
 };

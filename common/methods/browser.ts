@@ -7,7 +7,7 @@ import type {
   PageMove,
   PulledView,
 } from '../records/live-view.ts';
-import { method, type Ok } from './method.ts';
+import { method, type Ok, reading, repeatable } from './method.ts';
 
 const agentId = is.id;
 
@@ -25,16 +25,16 @@ const seat = is.id.maybe();
 /** The agents' own browsers, watched and used by people. */
 export const browserMethods = {
   'browser.list': method<AgentBrowserEntry[]>().takes('The open agent browsers.'),
-  'browser.subscribe': method<{ state: AgentBrowserState; frame?: AgentBrowserFrame }>().takesOnly(
+  'browser.subscribe': repeatable<{ state: AgentBrowserState; frame?: AgentBrowserFrame }>().takesOnly(
     "Starts this connection's live view of an agent's browser: state and frames on topic browser:<agentId>.",
     { agentId },
   ),
-  'browser.unsubscribe': method().takesOnly("Ends this connection's live view of an agent's browser.", { agentId }),
-  'browser.pull': method<PulledView<AgentBrowserState, AgentBrowserFrame>>().takesOnly(
+  'browser.unsubscribe': repeatable().takesOnly("Ends this connection's live view of an agent's browser.", { agentId }),
+  'browser.pull': reading<PulledView<AgentBrowserState, AgentBrowserFrame>>().takesOnly(
     "One state or frame of an agent's browser (phones and views of an agent on another PC).",
     { agentId, ...pulling },
   ),
-  'browser.pullPart': method<{ data: string }>().takesOnly('A part of a large frame.', { agentId, ...partOfFrame }),
+  'browser.pullPart': reading<{ data: string }>().takesOnly('A part of a large frame.', { agentId, ...partOfFrame }),
   'browser.navigate': method<AgentBrowserState>().takesOnly(
     "Steers an agent's browser: a tab, an address or an action (back, forward, reload …).",
     {
@@ -52,7 +52,7 @@ export const browserMethods = {
     input: is.anything<LiveInput>(),
     seat,
   }),
-  'browser.takeover': method<AgentBrowserState>().takesOnly(
+  'browser.takeover': repeatable<AgentBrowserState>().takesOnly(
     'The person takes the browser over (on) or hands it back.',
     { agentId, on: is.anything<boolean>(), url: is.anything<string>(), wake: is.anything<boolean>(), seat },
   ),

@@ -8,7 +8,7 @@ import type { Task } from '../records/task.ts';
 import { lastInstant } from '../schedules/schedule-spec.ts';
 import { tryParseUrl, withScheme } from '../web-hosts.ts';
 import { maxCalendarName } from '../written-limits.ts';
-import { method } from './method.ts';
+import { method, reading, repeatable } from './method.ts';
 
 const time = is.integer(0, lastInstant);
 const label = optionalText(maxCalendarName);
@@ -62,40 +62,43 @@ const color = is
   .maybe();
 
 export const calendarMethods = {
-  'calendar.list': method<CalendarList>().takesOnly(
+  'calendar.list': reading<CalendarList>().takesOnly(
     "Lists the person's appointments and to-dos with a time; with agentId, that agent's.",
     { from: time, to: time, agentId: is.id.maybe() },
   ),
   'calendar.add': method<{ event: CalendarEntry; task?: Task }>().takesOnly(
     'Puts a to-do, or with kind "event" an appointment, into the calendar.',
     {
-      text: is.text(2000, { multiline: true }),
+      text: is.words(2000),
       startAt: time,
       endAt: time.maybe(),
       kind: is.oneOf(['auto', ...(Object.keys(entryKinds) as EntryKind[])]).maybe(),
       clientId: is.text(100).maybe(),
     },
   ),
-  'calendar.move': method<CalendarEntry>().takesOnly('Gives an entry another time, while it is at that revision.', {
+  'calendar.move': repeatable<CalendarEntry>().takesOnly('Gives an entry another time, while it is at that revision.', {
     id: is.id,
     startAt: time,
     endAt: time,
     rev: is.integer(0),
   }),
-  'calendar.remove': method().takesOnly('Removes an appointment; a to-do stays and loses its time.', { id: is.id }),
-  'calendar.person': method<SharedCalendar>().takesOnly("Lists a colleague's calendar, from their own PC if need be.", {
-    id: personOrOwner,
-    from: time,
-    to: time,
-  }),
+  'calendar.remove': repeatable().takesOnly('Removes an appointment; a to-do stays and loses its time.', { id: is.id }),
+  'calendar.person': reading<SharedCalendar>().takesOnly(
+    "Lists a colleague's calendar, from their own PC if need be.",
+    {
+      id: personOrOwner,
+      from: time,
+      to: time,
+    },
+  ),
 
-  'calendar.sources': method<CalendarSourceView[]>().takesOnly('Lists the connected calendars.'),
+  'calendar.sources': reading<CalendarSourceView[]>().takesOnly('Lists the connected calendars.'),
   'calendar.addIcs': method<CalendarSourceView>().takesOnly('Connects a calendar by its ICS link, to read only.', {
     url: icsUrl,
     label,
     room: is.text(80).maybe(),
   }),
-  'calendar.updateSource': method<CalendarSourceView>().takesOnly(
+  'calendar.updateSource': repeatable<CalendarSourceView>().takesOnly(
     'Renames, shows, hides or colours a connected calendar. An empty colour clears it.',
     {
       id: is.id,
@@ -105,26 +108,26 @@ export const calendarMethods = {
       takesNew: is.text(40).maybe().about("Which of the account's calendars new appointments go to."),
     },
   ),
-  'calendar.setPassword': method<CalendarSourceView>().takesOnly(
+  'calendar.setPassword': repeatable<CalendarSourceView>().takesOnly(
     'Gives a connected CalDAV account its new app password.',
     {
       id: is.id,
       password: is.text(500),
     },
   ),
-  'calendar.removeSource': method().takesOnly('Disconnects a calendar.', { id: is.id }),
-  'calendar.sync': method<CalendarSourceView[]>().takesOnly('Reads one connected calendar now, or all of them.', {
+  'calendar.removeSource': repeatable().takesOnly('Disconnects a calendar.', { id: is.id }),
+  'calendar.sync': repeatable<CalendarSourceView[]>().takesOnly('Reads one connected calendar now, or all of them.', {
     id: is.id.maybe(),
   }),
-  'calendar.google': method<CalendarSignIn>().takesOnly('Tells where the sign-in at Google stands.'),
-  'calendar.connectGoogle': method<{ authUrl: string }>().takesOnly('Opens the sign-in at Google.', {
+  'calendar.google': reading<CalendarSignIn>().takesOnly('Tells where the sign-in at Google stands.'),
+  'calendar.connectGoogle': repeatable<{ authUrl: string }>().takesOnly('Opens the sign-in at Google.', {
     clientId: optionalText(200, /^[\w.-]+$/, 'a Google OAuth client id'),
   }),
-  'calendar.microsoft': method<CalendarSignIn>().takesOnly('Tells where the sign-in at Microsoft stands.'),
-  'calendar.connectMicrosoft': method<{ authUrl: string }>().takesOnly('Opens the sign-in at Microsoft.', {
+  'calendar.microsoft': reading<CalendarSignIn>().takesOnly('Tells where the sign-in at Microsoft stands.'),
+  'calendar.connectMicrosoft': repeatable<{ authUrl: string }>().takesOnly('Opens the sign-in at Microsoft.', {
     clientId: optionalText(80, /^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/i, 'a Microsoft app (client) id, a GUID'),
   }),
-  'calendar.addCaldav': method<CalendarSourceView>().takesOnly('Connects a CalDAV account with its app password.', {
+  'calendar.addCaldav': repeatable<CalendarSourceView>().takesOnly('Connects a CalDAV account with its app password.', {
     address: accountAddress,
     password: is.text(500),
     server: serverUrl,

@@ -5,7 +5,7 @@ import { rejectParam } from '../fields/params.ts';
 import { isPlainObject } from '../json.ts';
 import type { CallRole, ListedCall, LiveCallState, RingAlert, VoiceTransport } from '../records/call.ts';
 import { type VoiceEngineId, type VoiceOffer, voiceEngineIds } from '../records/voice-offer.ts';
-import { method, type Ok, skip } from './method.ts';
+import { method, type Ok, reading, repeatable, skip } from './method.ts';
 
 /** Who is called: the chat's agents, chosen members, or the whole company. */
 export type CallScope = { kind: 'chat' | 'system' } | { kind: 'pick'; members: string[] };
@@ -120,7 +120,7 @@ interface CallVoices {
 }
 
 export const callMethods = {
-  'calls.start': method<StartedCall>().takesOnly('Opens a call in a chat, answers one that rings, or joins one.', {
+  'calls.start': repeatable<StartedCall>().takesOnly('Opens a call in a chat, answers one that rings, or joins one.', {
     conversationId: anyChat,
     callId: callId.maybe(),
     join: is.boolean.maybe().about('Beside the device that holds the call.'),
@@ -128,16 +128,16 @@ export const callMethods = {
     scope: scope.maybe(),
     engine: engine.maybe(),
   }),
-  'calls.end': method<Ok>().takesOnly('The device leaves the call, which ends with its last one.', { callId }),
-  'calls.decline': method<Ok>().takesOnly('Declines a call that rings, on all devices.', { callId }),
-  'calls.live': method<{ calls: ListedCall[] }>().takesOnly('The calls that ring or run now.'),
-  'calls.reading': method<Ok>().takesOnly('The device begins to read an answer aloud, or ends.', {
+  'calls.end': repeatable<Ok>().takesOnly('The device leaves the call, which ends with its last one.', { callId }),
+  'calls.decline': repeatable<Ok>().takesOnly('Declines a call that rings, on all devices.', { callId }),
+  'calls.live': reading<{ calls: ListedCall[] }>().takesOnly('The calls that ring or run now.'),
+  'calls.reading': repeatable().takesOnly('The device begins to read an answer aloud, or ends.', {
     callId,
     messageId: is.id,
     on: is.boolean,
     heardChars: is.integer(0).maybe().about('Of its text, when the person spoke over it.'),
   }),
-  'calls.turn': method<Ok>().takesOnly('How long an answer took, for the log.', {
+  'calls.turn': repeatable<Ok>().takesOnly('How long an answer took, for the log.', {
     callId,
     heardMs: spoken,
     answerMs: spoken,
@@ -149,7 +149,7 @@ export const callMethods = {
       .map((value, key) => (/^[\w.:/-]+$/.test(value) ? value : rejectParam(key, "a model's name")))
       .maybe(),
   }),
-  'calls.realtimeOpen': method<{ sessionId: string; callId: string; model: string; agentId: string }>().takesOnly(
+  'calls.realtimeOpen': repeatable<{ sessionId: string; callId: string; model: string; agentId: string }>().takesOnly(
     'Brings up a live voice whose sound flows through this PC.',
     { conversationId: is.id, callId: callId.maybe(), takeover: is.boolean.maybe() },
   ),
@@ -157,73 +157,83 @@ export const callMethods = {
     sessionId,
     audio: is.text(40_000, { allowEmpty: true }),
   }),
-  'calls.realtimePull': method<PulledVoice>().takesOnly('What the voice has said since, waiting up to 25 s for it.', {
-    sessionId,
-    after: is.integer(0).maybe(),
-  }),
-  'calls.realtimeInterrupt': method<Ok>().takesOnly('The person spoke over the answer.', {
+  'calls.realtimePull': repeatable<PulledVoice>().takesOnly(
+    'What the voice has said since, waiting up to 25 s for it.',
+    {
+      sessionId,
+      after: is.integer(0).maybe(),
+    },
+  ),
+  'calls.realtimeInterrupt': repeatable<Ok>().takesOnly('The person spoke over the answer.', {
     sessionId,
     playedMs: is.integer(0, hourMs).maybe().about('So much of it was played.'),
   }),
-  'calls.realtimeClose': method<Ok>().takesOnly('The device leaves the voice and its call.', { sessionId }),
-  'calls.peers': method<{ me: string; peers: { id: string; name: string }[] }>().takesOnly(
+  'calls.realtimeClose': repeatable<Ok>().takesOnly('The device leaves the voice and its call.', { sessionId }),
+  'calls.peers': reading<{ me: string; peers: { id: string; name: string }[] }>().takesOnly(
     "The other people's windows in the call, which this one hears directly.",
     { conversationId: is.id, callId },
   ),
-  'calls.signal': method<{ sent: boolean }>().takesOnly("Reaches another person's window, to exchange sound with it.", {
-    conversationId: is.id,
-    callId,
-    to: is.text(200),
-    data: signal,
-  }),
+  'calls.signal': repeatable<{ sent: boolean }>().takesOnly(
+    "Reaches another person's window, to exchange sound with it.",
+    {
+      conversationId: is.id,
+      callId,
+      to: is.text(200),
+      data: signal,
+    },
+  ),
 
-  'calls.state': method<LiveCallState>().takes('A running call: who is in it, and what was said last.', {
+  'calls.state': reading<LiveCallState>().takes('A running call: who is in it, and what was said last.', {
     callId: is.id,
   }),
-  'calls.stop': method<{ stopped: string[] }>().takes("Stops the work of a call's agents.", { callId: is.id }),
-  'calls.resume': method<{ resumed: string[] }>().takes('Lets the stopped work go on.', {
+  'calls.stop': repeatable<{ stopped: string[] }>().takes("Stops the work of a call's agents.", { callId: is.id }),
+  'calls.resume': repeatable<{ resumed: string[] }>().takes('Lets the stopped work go on.', {
     callId: is.id,
-    note: is.text(2000, { allowEmpty: true, multiline: true }).maybe(),
+    note: is.words(2000, { allowEmpty: true }).maybe(),
   }),
-  'calls.share': method<{ device: string }>().takesOnly('Shares what this device shows, or stops.', {
+  'calls.share': repeatable<{ device: string }>().takesOnly('Shares what this device shows, or stops.', {
     callId,
     kind: is.oneOf<'screen' | 'camera'>(['screen', 'camera']).maybe(),
   }),
-  'calls.lookFrame': method<{ taken: boolean }>().takesOnly('The pictures that an agent asked for.', {
+  'calls.lookFrame': repeatable<{ taken: boolean }>().takesOnly('The pictures that an agent asked for.', {
     requestId: is.integer(1),
     frames: is.list(is.object<LookFrame>(), 5),
   }),
-  'calls.role': method<LiveCallState>().takesOnly('Brings an agent into the call, lets it listen, or sends it out.', {
-    callId,
-    agentId,
-    role: is.oneOf<Exclude<CallRole, 'knocking'>>(['in', 'listening', 'out']),
-  }),
-  'calls.floorTap': method<LiveCallState>().takesOnly('Lets an agent speak that wants to, or not now.', {
+  'calls.role': repeatable<LiveCallState>().takesOnly(
+    'Brings an agent into the call, lets it listen, or sends it out.',
+    {
+      callId,
+      agentId,
+      role: is.oneOf<Exclude<CallRole, 'knocking'>>(['in', 'listening', 'out']),
+    },
+  ),
+  'calls.floorTap': repeatable<LiveCallState>().takesOnly('Lets an agent speak that wants to, or not now.', {
     callId,
     agentId,
     op: is.oneOf<'grant' | 'dismiss'>(['grant', 'dismiss']),
   }),
-  'calls.invite': method<CallInvited>().takesOnly('Brings agents into the call, and rings people into it.', {
+  'calls.invite': repeatable<CallInvited>().takesOnly('Brings agents into the call, and rings people into it.', {
     callId,
     agents: is.texts(20, 128).maybe(),
     people: is.texts(10, 128).maybe(),
     devices: is.anything().maybe(),
     alert: is.oneOf<RingAlert>(['sound', 'display']).maybe(),
   }),
-  'calls.recent': method<{ calls: RecentCall[] }>().takesOnly('The last calls, the newest first.', {
+  'calls.recent': reading<{ calls: RecentCall[] }>().takesOnly('The last calls, the newest first.', {
     limit: is.integer(1, 100).maybe(),
     skip,
   }),
-  'calls.engines': method<CallVoices>().takesOnly('The voices that calls can have.', { conversationId: anyChat }),
-  'calls.voiceOffer': method<{ sdp: string }>().takesOnly("Connects the device straight with the voice's provider.", {
-    callId,
-    sdp: is
-      .text(20_000, { multiline: true })
-      .map((value, key) => (value.startsWith('v=0') ? value : rejectParam(key, 'an SDP offer'))),
-    renew: is.boolean.maybe(),
-    agentId: agentId.maybe().about("For this agent's own voice."),
-  }),
-  'calls.voiceEvents': method<Ok>().takesOnly('What the provider told the device.', {
+  'calls.engines': reading<CallVoices>().takesOnly('The voices that calls can have.', { conversationId: anyChat }),
+  'calls.voiceOffer': repeatable<{ sdp: string }>().takesOnly(
+    "Connects the device straight with the voice's provider.",
+    {
+      callId,
+      sdp: is.lines(20_000).map((value, key) => (value.startsWith('v=0') ? value : rejectParam(key, 'an SDP offer'))),
+      renew: is.boolean.maybe(),
+      agentId: agentId.maybe().about("For this agent's own voice."),
+    },
+  ),
+  'calls.voiceEvents': repeatable<Ok>().takesOnly('What the provider told the device.', {
     callId,
     events: is.list(is.anything(), 200).maybe(),
     agentId: agentId.maybe(),
@@ -234,7 +244,7 @@ export const callMethods = {
     engine,
     why: is.text(300),
   }),
-  'calls.audioPort': method<{ on: boolean; url?: string; token?: string }>().takesOnly(
+  'calls.audioPort': repeatable<{ on: boolean; url?: string; token?: string }>().takesOnly(
     "Where other programs on this PC send and hear a call's sound.",
     { rotate: is.boolean.maybe(), token: is.boolean.about('Fail rather than leave out the token.').maybe() },
   ),

@@ -1,51 +1,5 @@
 import type { SharedPath } from '../records/shared-columns.ts';
-import type { accountMethods } from './accounts.ts';
-import type { agentFolderMethods } from './agent-folder.ts';
-import type { orgMethods } from './agents.ts';
-import type { blockMethods } from './blocks.ts';
-import type { bridgeMethods } from './bridges.ts';
-import type { browserMethods } from './browser.ts';
-import type { calendarMethods } from './calendar.ts';
-import type { chatNotesMethods } from './chat-notes.ts';
-import type { chatMethods } from './chats.ts';
-import type { deviceMethods } from './devices.ts';
-import type { externalMethods } from './external.ts';
-import type { knowledgeMethods } from './knowledge.ts';
-import type { messageMethods } from './messages.ts';
-import type { ReadingOf } from './method.ts';
-import type { Method } from './methods.ts';
-import type { modelMethods } from './models.ts';
-import type { peopleMethods } from './people.ts';
-import type { portabilityMethods } from './portability.ts';
-import type { scheduleMethods } from './schedules.ts';
-import type { secretMethods } from './secrets.ts';
-import type { taskMethods } from './tasks.ts';
-import type { textMethods } from './texts.ts';
-import type { todoMethods } from './todos.ts';
-import type { workMethods } from './work.ts';
-
-type Families = typeof chatMethods &
-  typeof messageMethods &
-  typeof chatNotesMethods &
-  typeof blockMethods &
-  typeof taskMethods &
-  typeof todoMethods &
-  typeof scheduleMethods &
-  typeof orgMethods &
-  typeof agentFolderMethods &
-  typeof externalMethods &
-  typeof bridgeMethods &
-  typeof peopleMethods &
-  typeof deviceMethods &
-  Pick<typeof knowledgeMethods, 'references.remember'> &
-  Pick<typeof textMethods, 'agents.prompt' | 'agents.setText'> &
-  Pick<typeof modelMethods, 'models.setPolicy'> &
-  Pick<typeof browserMethods, 'browser.list'> &
-  Pick<typeof secretMethods, 'secrets.capture' | 'secrets.save' | 'secrets.saveGroup'> &
-  Pick<typeof portabilityMethods, 'agents.export'> &
-  Pick<typeof accountMethods, 'accounts.add'> &
-  Pick<typeof calendarMethods, 'calendar.add'> &
-  Pick<typeof workMethods, 'work.stop'>;
+import type { ChangingMethod, Method } from './methods.ts';
 
 /** What is said of a call that changes something, in the order of the columns below. */
 type Row = readonly [onMembersPc: Fate, whose: 'others' | 'here', lostAnswer: LostAnswer];
@@ -55,8 +9,7 @@ type Row = readonly [onMembersPc: Fate, whose: 'others' | 'here', lostAnswer: Lo
  * - "own": it changes what is the member's alone, and stays on their PCs.
  * - "along": it is done there, also without a link, and goes to the company with the record.
  * - "held": the same for a task that the member holds; of any other it is asked.
- * - "asked": the company's PC does it as that member, and it counts once it is done there. It needs its line in
- *   `peerRights`, too.
+ * - "asked": the company's PC does it as that member, and it counts once it is done there.
  * - "never": the company alone does that, so no page offers it.
  */
 type Fate = 'own' | 'along' | 'held' | 'asked' | 'never';
@@ -171,7 +124,23 @@ const changing = {
   'secrets.save': ['own', 'here', 'secret'],
   'secrets.saveGroup': ['own', 'here', 'secret'],
   'work.stop': ['own', 'here', 'again'],
-} as const satisfies Record<Exclude<keyof Families, ReadingOf<Families>>, Row>;
+  'calendar.addIcs': ['own', 'here', 'secret'],
+  'companies.import': ['own', 'here', 'once'],
+  'companies.export': ['own', 'here', 'once'],
+  'companies.tool': ['own', 'here', 'fails'],
+  'system.backup': ['own', 'here', 'fails'],
+  'files.save': ['own', 'here', 'once'],
+  'feedback.setup': ['own', 'here', 'fails'],
+  // A repeated step would do more than the person meant, and nothing there may wait for an answer.
+  'browser.navigate': ['own', 'here', 'fails'],
+  'browser.input': ['own', 'here', 'fails'],
+  'side.open': ['own', 'here', 'fails'],
+  'side.nav': ['own', 'here', 'fails'],
+  'side.input': ['own', 'here', 'fails'],
+  'pane.open': ['own', 'here', 'fails'],
+  'calls.realtimeSend': ['own', 'here', 'fails'],
+  'calls.voiceMiss': ['own', 'here', 'fails'],
+} as const satisfies Record<ChangingMethod, Row>;
 
 /** The methods with this word in their row. */
 export type MethodWith<Word extends Row[number]> = {
@@ -186,7 +155,7 @@ export type PlainMethod = Exclude<Method, MethodWith<'never'> | 'chats.update' |
 
 /** What a control does with a record: the method that it calls, and of a chat or task the column that it changes. */
 export type Deed =
-  | Exclude<keyof Families, 'chats.update'>
+  | Exclude<Method, 'chats.update'>
   | `chats.update ${SharedPath<'conversations'>}`
   | `tasks.update ${SharedPath<'tasks'>}`;
 
@@ -199,9 +168,10 @@ export function isWrittenForOthers(method: string): boolean {
   return rowOf(method)?.[1] === 'others';
 }
 
-export function afterLostAnswer(method: string): LostAnswer {
-  return rowOf(method)?.[2] ?? 'fails';
-}
+/** Of all methods that don't just fail. */
+export const lostAnswers: Partial<Record<string, LostAnswer>> = Object.fromEntries(
+  Object.entries(changing).flatMap(([method, [, , lost]]) => (lost === 'fails' ? [] : [[method, lost]])),
+);
 
 function rowOf(method: string): Row | undefined {
   return (changing as Readonly<Record<string, Row>>)[method];

@@ -14,7 +14,7 @@ export const chatNotesMethods = {
     "Replaces a chat's shared notes. The last write wins, whatever its baseVersion, unless it names its onlyOver.",
     {
       ...chat,
-      text: is.text(maxNotesLength, { multiline: true, allowEmpty: true }).bounded(),
+      text: is.words(maxNotesLength, { allowEmpty: true }).bounded(),
       baseVersion: is.integer(0).bounded().maybe(),
       /** Refused when the notes have another version by now. */
       onlyOver: is.integer(0).bounded().maybe(),

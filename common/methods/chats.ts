@@ -21,7 +21,7 @@ export const chatMethods = {
       room: is.field<true>({ enum: [true] }, () => true).maybe(),
       agentIds: is.ids(50).bounded().unlisted(),
       spaceId: id.maybe(),
-      firstMessage: bodyField.maybe(),
+      firstMessage: bodyField.maybe().words(),
       people: is.ids(50).bounded().maybe(),
     },
   ),

@@ -4,7 +4,7 @@ import { type Params, rejectParam } from '../fields/params.ts';
 import type { JsonObject } from '../json.ts';
 import { type CompanyView, companyStarts, type OpenedCompany } from '../records/company.ts';
 import type { BackupMade } from '../records/company-backup.ts';
-import { method } from './method.ts';
+import { method, reading, repeatable } from './method.ts';
 
 const companyId = is.field<string | null>({ type: ['string', 'null'] }, ({ id }: Params) =>
   id === null || isCompanyId(id)
@@ -13,10 +13,10 @@ const companyId = is.field<string | null>({ type: ['string', 'null'] }, ({ id }:
 );
 
 export const companyMethods = {
-  'companies.list': method<{ companies: CompanyView[] }>().takesOnly('Lists the companies on this PC.', {
+  'companies.list': reading<{ companies: CompanyView[] }>().takesOnly('Lists the companies on this PC.', {
     facts: is.boolean.maybe().about('Asks the other companies for theirs, for up to three seconds.'),
   }),
-  'companies.remove': method().takesOnly('Takes a company off this PC, into the recycle bin.', {
+  'companies.remove': repeatable().takesOnly('Takes a company off this PC, into the recycle bin.', {
     id: companyId.unlisted().about('Null is the first company.'),
   }),
   'companies.export': method<BackupMade & { secrets: number }>().takesOnly(
@@ -26,7 +26,7 @@ export const companyMethods = {
   'companies.import': method<OpenedCompany>().takesOnly('Opens a backup or an export as a new company.', {
     path: is.text(4096).about("The absolute path of the backup's folder or of its manifest.json."),
   }),
-  'companies.open': method<OpenedCompany>().takesOnly("Shows a company's window, and makes the company if asked.", {
+  'companies.open': repeatable<OpenedCompany>().takesOnly("Shows a company's window, and makes the company if asked.", {
     id: companyId.orNull().about('Default the first company.'),
     create: is.boolean.maybe(),
     start: is.oneOf(companyStarts).maybe(),

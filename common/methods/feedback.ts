@@ -3,7 +3,7 @@ import type { Receiver } from '../feedback/receiver.ts';
 import { is } from '../fields/is.ts';
 import { rejectParam } from '../fields/params.ts';
 import { type InboxReport, type ReportMark, reportMarks } from '../records/inbox-report.ts';
-import { method } from './method.ts';
+import { method, reading, repeatable } from './method.ts';
 
 export interface FeedbackStatus {
   /** This build knows where reports go. */
@@ -50,23 +50,23 @@ const mark = is
   .unlisted();
 
 export const feedbackMethods = {
-  'feedback.status': method<FeedbackStatus>().takes('Whether feedback can be sent from here, and is received here.'),
-  'feedback.context': method<ReportContext>().takesOnly(
+  'feedback.status': reading<FeedbackStatus>().takes('Whether feedback can be sent from here, and is received here.'),
+  'feedback.context': reading<ReportContext>().takesOnly(
     "A report's text without secrets, and the company's word. It stores and sends nothing.",
-    { text: is.text(reportLimits.textChars, { multiline: true }) },
+    { text: is.lines(reportLimits.textChars) },
   ),
-  'feedback.inboxList': method<InboxReport[]>().takesOnly("The reports in the maker's inbox, newest received first."),
-  'feedback.inboxFetch': method<InboxFetch>().takesOnly("Fetches new reports from the maker's mailbox."),
-  'feedback.inboxRemove': method().takesOnly('Deletes a report here and in the mailbox.', { id }),
-  'feedback.inboxMark': method<InboxReport>().takesOnly(
+  'feedback.inboxList': reading<InboxReport[]>().takesOnly("The reports in the maker's inbox, newest received first."),
+  'feedback.inboxFetch': repeatable<InboxFetch>().takesOnly("Fetches new reports from the maker's mailbox."),
+  'feedback.inboxRemove': repeatable().takesOnly('Deletes a report here and in the mailbox.', { id }),
+  'feedback.inboxMark': repeatable<InboxReport>().takesOnly(
     'Marks a report as handled, so that it is deleted in 7 days; null clears the mark.',
     { id, as: mark },
   ),
-  'feedback.inboxImage': method<{ mime: ReportImageMime; dataBase64: string }>().takesOnly('An image of a report.', {
+  'feedback.inboxImage': reading<{ mime: ReportImageMime; dataBase64: string }>().takesOnly('An image of a report.', {
     id,
     index: is.integer(0, reportLimits.images - 1),
   }),
-  'feedback.inboxFile': method<{ name: string; mime: string; dataBase64: string }>().takesOnly('A file of a report.', {
+  'feedback.inboxFile': reading<{ name: string; mime: string; dataBase64: string }>().takesOnly('A file of a report.', {
     id,
     index: is.integer(0, reportLimits.files - 1),
   }),

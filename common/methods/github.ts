@@ -1,4 +1,4 @@
-import { method } from './method.ts';
+import { reading, repeatable } from './method.ts';
 
 /** It never holds the token. */
 export type GitHubView =
@@ -10,9 +10,11 @@ export type GitHubView =
 export const githubSecretId = 'nzz_qccyma-fnyipl';
 
 export const githubMethods = {
-  'github.status': method<GitHubView>().takesOnly("The state of the company's GitHub sign-in."),
-  'github.signIn': method<GitHubView>().takesOnly('Starts the GitHub sign-in, and gives the code to enter on GitHub.'),
-  'github.signOut': method<GitHubView>().takesOnly(
+  'github.status': reading<GitHubView>().takesOnly("The state of the company's GitHub sign-in."),
+  'github.signIn': repeatable<GitHubView>().takesOnly(
+    'Starts the GitHub sign-in, and gives the code to enter on GitHub.',
+  ),
+  'github.signOut': repeatable<GitHubView>().takesOnly(
     'Stops a running GitHub sign-in, or signs out and deletes the token.',
   ),
 };

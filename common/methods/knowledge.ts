@@ -9,7 +9,7 @@ import {
   knowledgeScopes,
 } from '../records/knowledge.ts';
 import { maxWritingReason } from '../written-limits.ts';
-import { method, skip } from './method.ts';
+import { method, reading, repeatable, skip } from './method.ts';
 
 export const reasonKinds = ['reason', 'goal', 'exception', 'style'] as const;
 
@@ -34,11 +34,10 @@ const kinds = is
 
 const noteIds = is.texts(5000, 1024);
 
-const remark = (maxLength: number, multiline = false) =>
-  is.text(maxLength, { multiline, allowEmpty: true }).bounded().maybe();
+const remark = (maxLength: number) => is.text(maxLength, { allowEmpty: true }).words().bounded().maybe();
 
 export const knowledgeMethods = {
-  'knowledge.list': method<KnowledgePage>().takes('Pages through the memory notes, newest first.', {
+  'knowledge.list': reading<KnowledgePage>().takes('Pages through the memory notes, newest first.', {
     scope: is.oneOf(knowledgeScopes).maybe(),
     scopeId: is.text(200, { allowEmpty: true }).maybe(),
     kind: is.oneOf(knowledgeKinds).maybe(),
@@ -48,19 +47,19 @@ export const knowledgeMethods = {
     limit: is.integer(1, 200).maybe(),
     before: is.integer(0).maybe(),
   }),
-  'knowledge.search': method<FoundNote[]>().takes('Finds the memory notes that hold all words, newest first.', {
+  'knowledge.search': reading<FoundNote[]>().takes('Finds the memory notes that hold all words, newest first.', {
     text: is.text(200).bounded(),
     limit: is.integer(1, 100).bounded().maybe(),
     skip,
   }),
-  'knowledge.toShare': method<KnowledgeItem[]>().takes(
+  'knowledge.toShare': reading<KnowledgeItem[]>().takes(
     'Gives the notes from private chats that the owner may share with those for whom agents work, until they have answered.',
   ),
-  'knowledge.share': method().takesOnly(
+  'knowledge.share': repeatable().takesOnly(
     'Shares notes with all for whom agents work, and keeps others for turns of the owner.',
     { share: noteIds, keep: noteIds },
   ),
-  'knowledge.forget': method<{ ok: true; ids: string[] }>().takesOnly(
+  'knowledge.forget': repeatable<{ ok: true; ids: string[] }>().takesOnly(
     "Forgets an item for good: every version, and what the agents' contexts hold of it.",
     {
       // A note's id is its path, and the person names files as they like.
@@ -72,14 +71,14 @@ export const knowledgeMethods = {
     "Keeps one of the person's own messages as an example of how they write, the reason behind it, or both.",
     {
       messageId: is.id,
-      why: remark(maxWritingReason, true),
+      why: is.words(maxWritingReason, { allowEmpty: true }).bounded().maybe(),
       whyKind: is.oneOf(reasonKinds).maybe(),
       keepExample: is.boolean.maybe(),
       situation: remark(300),
       audience: remark(120),
     },
   ),
-  'privacy.purgeProviderHistory': method<HistoryPurge>().takesOnly(
+  'privacy.purgeProviderHistory': repeatable<HistoryPurge>().takesOnly(
     "Deletes the session histories of one of the app's own Claude Code accounts.",
     {
       accountId: is.id.unlisted(),

@@ -5,7 +5,8 @@ import { rejectParam } from '../fields/params.ts';
 import { isPlainObject } from '../json.ts';
 import type { ScheduleSpec } from '../schedules/schedule-spec.ts';
 
-export const bodyField = is.text(maxBodyLength, { multiline: true, allowEmpty: true });
+/** Handlers that post a line themselves put its keys into the vault, for that chat. */
+export const bodyField = is.lines(maxBodyLength, { allowEmpty: true });
 
 /** Its taker looks the files up in the store. */
 export const attachmentsField = is

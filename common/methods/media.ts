@@ -3,7 +3,7 @@ import { type Params, rejectParam } from '../fields/params.ts';
 import { isFileId } from '../ids.ts';
 import type { FileUses } from '../records/file-uses.ts';
 import { type MediaEntry, mediaKinds, mediaLimits, type Thumbnail } from '../records/media-entry.ts';
-import { method, skip } from './method.ts';
+import { reading, repeatable, skip } from './method.ts';
 
 const { fileId } = is;
 
@@ -14,7 +14,7 @@ function readFileIds(params: Params, key: string): string[] {
 }
 
 export const mediaMethods = {
-  'media.list': method<MediaEntry[]>().takes('The media library: newest first, or best match first with `text`.', {
+  'media.list': reading<MediaEntry[]>().takes('The media library: newest first, or best match first with `text`.', {
     /** Files that another chat showed first are not among its own. */
     conversationId: is.id.maybe(),
     fileIds: is.field({ type: 'array', items: { type: 'string' } }, readFileIds).maybe(),
@@ -23,19 +23,19 @@ export const mediaMethods = {
     limit: is.integer(1, mediaLimits.maxListed).maybe(),
     skip,
   }),
-  'media.describe': method<MediaEntry>().takes('Replaces the description or the tags of a file in the library.', {
+  'media.describe': repeatable<MediaEntry>().takes('Replaces the description or the tags of a file in the library.', {
     fileId,
-    description: is.text(mediaLimits.descriptionChars, { allowEmpty: true, multiline: true }).maybe(),
+    description: is.words(mediaLimits.descriptionChars, { allowEmpty: true }).maybe(),
     tags: is.texts(mediaLimits.tags, mediaLimits.tagChars).maybe(),
   }),
-  'media.keep': method().takes('Keeps a stored file in the library until it is deleted there, whoever uses it.', {
+  'media.keep': repeatable().takes('Keeps a stored file in the library until it is deleted there, whoever uses it.', {
     fileId,
   }),
-  'media.thumb': method<Thumbnail | null>().takes('A picture of at most 160 px of an image or a video, or null.', {
+  'media.thumb': reading<Thumbnail | null>().takes('A picture of at most 160 px of an image or a video, or null.', {
     fileId,
   }),
-  'media.uses': method<FileUses>().takes('What still uses a stored file.', { fileId }),
-  'media.delete': method().takes(
+  'media.uses': reading<FileUses>().takes('What still uses a stored file.', { fileId }),
+  'media.delete': repeatable().takes(
     'Deletes a file for good, with the messages that show it. All of them must be listed.',
     {
       fileId,

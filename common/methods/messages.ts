@@ -20,7 +20,7 @@ const modelField = is.field({ type: 'string', maxLength: 200 }, ({ model }) =>
   isModelChoice(model) ? model : rejectParam('model', 'a model id or auto'),
 );
 
-const writtenBody = is.text(maxBodyLength, { multiline: true });
+const writtenBody = is.lines(maxBodyLength);
 
 export const messageMethods = {
   'messages.list': reading<Message[]>().takes(
@@ -73,7 +73,7 @@ export const messageMethods = {
   ),
   'messages.schedule': method<ShownSchedule>().takesOnly('Schedules a line of the caller, once or repeating.', {
     conversationId: is.id.unlisted(),
-    body: writtenBody.unlisted(),
+    body: writtenBody.words().unlisted(),
     spec: scheduleSpecField.schema({ type: 'object' }),
     mentions: is.ids(50).bounded().maybe(),
     priority: scheduledLevelField,

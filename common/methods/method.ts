@@ -4,21 +4,16 @@ import { is } from '../fields/is.ts';
 import type { JsonSchema } from '../fields/json-schema.ts';
 
 /** What a remote method is to both its sides: its fields and the type of its result. */
-export interface Contract<F extends Fields = Fields, Result = unknown, Reads extends boolean = boolean> {
+export interface Contract<F extends Fields = Fields, Result = unknown, Again extends boolean = boolean> {
   fields: F;
   /** Its description is what `rpc.methods` shows and searches. */
   schema: JsonSchema;
   /** See `longList`. */
   isLongList?: true;
   result?: Result;
-  /** As the result, for the types alone: see `reading`. */
-  onlyReads?: Reads;
+  /** As the result, for the types alone: not for a `method`. */
+  mayComeAgain?: Again;
 }
-
-/** The names of those declared by `reading` or `longList`. */
-export type ReadingOf<Family extends Record<keyof Family, Contract>> = {
-  [Name in keyof Family]: Required<Family[Name]>['onlyReads'] extends true ? Name : never;
-}[keyof Family];
 
 export type Ok = { ok: true };
 
@@ -41,7 +36,10 @@ interface WithoutSecrets {
   password?: never;
 }
 
-/** `method<TaskView>().takes('Finishes a task.', { id: is.id })`. Of the company's records it has a row in `changing-methods.ts`. */
+/**
+ * `method<TaskView>().takes('Finishes a task.', { id: is.id })`: it changes the company's records, or something more comes of it
+ * each time. Its row in `changing-methods.ts` says what a member's PC does with it, and a page whose answer was lost.
+ */
 export function method<Result = Ok>() {
   return takers<Result, false>();
 }
@@ -54,18 +52,23 @@ export function reading<Result>() {
   return takers<Result, true>();
 }
 
-/** The same for an answer that grows with the company: it goes compressed to other devices, as nothing else does. */
+/** It changes only what is this PC's or the person's own, and a second call does nothing more, here or elsewhere. */
+export function repeatable<Result = Ok>() {
+  return takers<Result, true>();
+}
+
+/** As `reading`, for an answer that grows with the company: it goes compressed to other devices, as nothing else does. */
 export function longList<Item extends WithoutSecrets>() {
   return takers<Item[], true>({ isLongList: true });
 }
 
-function takers<Result, Reads extends boolean>(marks: Pick<Contract, 'isLongList'> = {}) {
+function takers<Result, Again extends boolean>(marks: Pick<Contract, 'isLongList'> = {}) {
   const contract =
     (more: JsonSchema) =>
     <F extends Fields = Record<never, never>>(
       description: string,
       fields = {} as F & ReadsOn<NoInfer<F>>,
-    ): Contract<F, Result, Reads> => ({
+    ): Contract<F, Result, Again> => ({
       fields,
       schema: { description, ...methodSchema(fields), ...more },
       ...marks,

@@ -102,6 +102,11 @@ type Methods =
 
 export type Method = keyof Methods;
 
+/** Those declared by `method`. */
+export type ChangingMethod = {
+  [Name in Method]: Required<Methods[Name]>['mayComeAgain'] extends true ? never : Name;
+}[Method];
+
 /** What a caller sends. */
 export type Sent<Name extends Method> = SentOf<Methods[Name]['fields']>;
 

@@ -8,7 +8,7 @@ import type { ModelUseEntry } from '../records/model-use-entry.ts';
 import type { Route } from '../records/route.ts';
 import type { SpendEntry } from '../records/spend-entry.ts';
 import { costModes } from '../settings/choices.ts';
-import { method, skip } from './method.ts';
+import { method, reading, repeatable, skip } from './method.ts';
 
 const isModelId = (value: unknown): value is string =>
   typeof value === 'string' && /^[A-Za-z0-9][\w.:@/+-]{0,199}$/.test(value);
@@ -41,12 +41,12 @@ const policy = is
   );
 
 export const modelMethods = {
-  'models.list': method<CatalogModel[]>().takes(
+  'models.list': reading<CatalogModel[]>().takes(
     'Lists the models of all accounts; refresh asks the accounts anew, look only those that answer at once, for events to tell.',
     { refresh: is.boolean.maybe(), look: is.boolean.maybe() },
   ),
-  'models.uses': method<ModelUseEntry[]>().takesOnly('What serves each use of models now, and the choices for it.'),
-  'models.setUse': method<ModelUseEntry[]>().takesOnly('Picks what serves one use of models.', {
+  'models.uses': reading<ModelUseEntry[]>().takesOnly('What serves each use of models now, and the choices for it.'),
+  'models.setUse': repeatable<ModelUseEntry[]>().takesOnly('Picks what serves one use of models.', {
     use: is.text(20).bounded(),
     value: is.text(300, { allowEmpty: true }).bounded(),
   }),
@@ -56,22 +56,22 @@ export const modelMethods = {
     policy,
     now: is.boolean.maybe(),
   }),
-  'models.letOther': method().takesOnly(
+  'models.letOther': repeatable().takesOnly(
     'Lets another model do the work that waits for the one the person chose: the lines of that chat, else all of it.',
     { agentId: is.id, conversationId: is.id.maybe() },
   ),
-  'routing.preview': method<Route>().takesOnly(
+  'routing.preview': reading<Route>().takesOnly(
     'The model, account and effort an agent would get for a text, and why.',
     {
       agentId: is.id,
       conversationId: is.id.maybe(),
-      text: is.text(20_000, { multiline: true, allowEmpty: true }).maybe(),
+      text: is.lines(20_000, { allowEmpty: true }).maybe(),
       mode: is.text(80).maybe(),
       ignorePin: is.boolean.maybe(),
     },
   ),
-  'abilities.status': method<Ability[]>().takesOnly('What the company can do right now beyond chatting.', {}),
-  'spend.list': method<SpendEntry[]>().takesOnly('What agents cost or spent, newest first.', {
+  'abilities.status': reading<Ability[]>().takesOnly('What the company can do right now beyond chatting.', {}),
+  'spend.list': reading<SpendEntry[]>().takesOnly('What agents cost or spent, newest first.', {
     agentId: is.id.maybe(),
     since: is.integer(0).maybe(),
     limit: is.integer(1, 1000).maybe(),

@@ -1,5 +1,5 @@
 import { is } from '../fields/is.ts';
-import { method } from './method.ts';
+import { repeatable } from './method.ts';
 
 /** A PC of the owner, as their phone keeps it. */
 export interface PhonePc {
@@ -13,7 +13,7 @@ export interface PhonePc {
 const pixels = is.integer(1, 19_999);
 
 export const phoneUseMethods = {
-  'phoneUse.attach': method<{ pcs: PhonePc[] }>().takesOnly(
+  'phoneUse.attach': repeatable<{ pcs: PhonePc[] }>().takesOnly(
     'Offers the calling phone to agents, for as long as its connection lasts.',
     {
       model: is.text(60).orNull(),

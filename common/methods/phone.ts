@@ -1,6 +1,6 @@
 import { is } from '../fields/is.ts';
 import { type Params, readNumber, readString, rejectParam } from '../fields/params.ts';
-import { method, type Ok } from './method.ts';
+import { type Ok, reading, repeatable } from './method.ts';
 import type { PhonePc } from './phone-use.ts';
 
 const mostLogFields = 32;
@@ -12,16 +12,16 @@ const logFields = is.object<Record<string, string | number | boolean>>().map((fi
 
 /** What the app on a paired phone asks for itself. */
 export const phoneMethods = {
-  'phone.log': method<Ok>().takesOnly('Writes what went wrong on the phone into the log of this PC.', {
+  'phone.log': repeatable<Ok>().takesOnly('Writes what went wrong on the phone into the log of this PC.', {
     id: is.text(128),
     at: is.text(64),
     event: is.text(128),
     fields: logFields,
   }),
-  'phone.pcs': method<{ pcs: PhonePc[] }>().takesOnly("The owner's PCs, whose keys and addresses the phone keeps."),
-  'phone.forget': method<Ok>().takesOnly('Takes the calling phone out of the company.'),
-  'phone.ui': method<{ files: Record<string, string> }>().takesOnly("The SHA-256 of each of the app's files."),
-  'phone.uiPiece': method<{ data: string; size: number }>().takesOnly("Up to 1 MiB of one of the app's files.", {
+  'phone.pcs': reading<{ pcs: PhonePc[] }>().takesOnly("The owner's PCs, whose keys and addresses the phone keeps."),
+  'phone.forget': repeatable<Ok>().takesOnly('Takes the calling phone out of the company.'),
+  'phone.ui': reading<{ files: Record<string, string> }>().takesOnly("The SHA-256 of each of the app's files."),
+  'phone.uiPiece': reading<{ data: string; size: number }>().takesOnly("Up to 1 MiB of one of the app's files.", {
     path: is.text(300),
     offset: is.integer(0),
   }),

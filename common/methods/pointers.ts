@@ -1,12 +1,12 @@
 import { is } from '../fields/is.ts';
 import type { PointerPoint, PointerTarget } from '../records/pointer.ts';
-import { method, type Ok } from './method.ts';
+import { type Ok, reading, repeatable } from './method.ts';
 
 const surface = is.anything<string>();
 const far = 100_000;
 
 export const pointerMethods = {
-  'pointers.point': method<Ok & { kept: boolean }>().takesOnly(
+  'pointers.point': repeatable<Ok & { kept: boolean }>().takesOnly(
     "The calling person's pointer on a surface, in CSS pixels of the tab's viewport (on a screen in physical pixels); at most about 10 a second are kept.",
     {
       surface,
@@ -16,7 +16,7 @@ export const pointerMethods = {
       action: is.oneOf(['move', 'click', 'type', 'scroll', 'select', 'drag']).maybe(),
     },
   ),
-  'pointers.list': method<{ surface: string; points: PointerPoint[] }>().takesOnly('Who points on a surface now.', {
+  'pointers.list': reading<{ surface: string; points: PointerPoint[] }>().takesOnly('Who points on a surface now.', {
     surface,
   }),
 };

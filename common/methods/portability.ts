@@ -1,7 +1,7 @@
 import { is } from '../fields/is.ts';
 import type { BackupMade } from '../records/company-backup.ts';
 import type { StoredFile } from '../records/stored-file.ts';
-import { method, type Ok } from './method.ts';
+import { method, type Ok, repeatable } from './method.ts';
 
 const path = is.text(4096);
 
@@ -18,7 +18,7 @@ export const portabilityMethods = {
     "Copies the company into a new folder, from which it can be restored. Of the workspace, whose folder is the answer's leftOut, only the skills are in it. Stored files of the owner's other PCs are copied here first; `lacks` counts those that could not be.",
     { dir: path.maybe().about('An absolute path: an empty folder, or one that does not exist yet.') },
   ),
-  'system.restore': method<Ok & { restartRequired: true }>().takesOnly(
+  'system.restore': repeatable<Ok & { restartRequired: true }>().takesOnly(
     'Replaces the company by a backup at the next start.',
     {
       path: path.about(
@@ -31,8 +31,8 @@ export const portabilityMethods = {
         ),
     },
   ),
-  'system.deleteReplaced': method().takesOnly('Deletes the data that a restore has replaced.', {
+  'system.deleteReplaced': repeatable().takesOnly('Deletes the data that a restore has replaced.', {
     path: path.about('The absolute path of a before-restore folder of the company.'),
   }),
-  'system.cancelRestore': method().takesOnly('Gives up the restore that waits for a restart.'),
+  'system.cancelRestore': repeatable().takesOnly('Gives up the restore that waits for a restart.'),
 };

@@ -3,7 +3,7 @@ import { is } from '../fields/is.ts';
 import { rejectParam } from '../fields/params.ts';
 import type { OutgoingRequest, PairCode, PairingState } from '../records/pairing.ts';
 import { maxDeviceName, maxPersonName } from '../written-limits.ts';
-import { method, type Ok } from './method.ts';
+import { type Ok, reading, repeatable } from './method.ts';
 
 const newPerson = is.record({
   name: is.text(maxPersonName),
@@ -27,23 +27,26 @@ export const decisionFields = {
 
 /** New devices for the company, and this one for another. */
 export const remoteMethods = {
-  'remote.state': method<PairingState>().takes('How this device is found, and the requests to join.'),
-  'remote.connect': method<OutgoingRequest>().takesOnly('Asks to join the company, or the person, that a code names.', {
-    code: is.text(200),
-    name: is.text(200, { allowEmpty: true }).maybe(),
-  }),
-  'remote.name': method<Ok>().takesOnly('Renames the person whom the waiting request proposes.', {
+  'remote.state': reading<PairingState>().takes('How this device is found, and the requests to join.'),
+  'remote.connect': repeatable<OutgoingRequest>().takesOnly(
+    'Asks to join the company, or the person, that a code names.',
+    {
+      code: is.text(200),
+      name: is.text(200, { allowEmpty: true }).maybe(),
+    },
+  ),
+  'remote.name': repeatable<Ok>().takesOnly('Renames the person whom the waiting request proposes.', {
     name: is.text(200, { allowEmpty: true }),
   }),
-  'remote.confirm': method<OutgoingRequest>().takes('Lets a request go on that an agent has started.'),
-  'remote.cancel': method<Ok>().takes("Withdraws this device's request."),
-  'remote.decide': method<Ok>().takesOnly('Accepts or declines a device that asks to join.', {
+  'remote.confirm': repeatable<OutgoingRequest>().takes('Lets a request go on that an agent has started.'),
+  'remote.cancel': repeatable<Ok>().takes("Withdraws this device's request."),
+  'remote.decide': repeatable<Ok>().takesOnly('Accepts or declines a device that asks to join.', {
     ...decisionFields,
     personId: is.text(80).maybe(),
     via: is.text(80).maybe(),
   }),
-  'remote.makeRoom': method<Ok>().takes('Lets a new device ask although many have.'),
-  'remote.qr': method<{ companyId?: PairCode; myId?: PairCode }>().takes('The codes of this company, as pictures.'),
-  'remote.relay': method<RelayState>().takes('How this PC stands with the meeting server.'),
-  'remote.newCompanyId': method<{ companyId: string }>().takes('Gives the company a new ID.'),
+  'remote.makeRoom': repeatable<Ok>().takes('Lets a new device ask although many have.'),
+  'remote.qr': reading<{ companyId?: PairCode; myId?: PairCode }>().takes('The codes of this company, as pictures.'),
+  'remote.relay': repeatable<RelayState>().takes('How this PC stands with the meeting server.'),
+  'remote.newCompanyId': repeatable<{ companyId: string }>().takes('Gives the company a new ID.'),
 };

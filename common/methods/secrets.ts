@@ -19,10 +19,10 @@ import {
 } from '../records/secret.ts';
 import { tryParseUrl } from '../web-hosts.ts';
 import { maxSecretFieldName, maxSecretName, maxSecretPurpose } from '../written-limits.ts';
-import { method } from './method.ts';
+import { method, reading, repeatable } from './method.ts';
 
-const value = is.text(maxSecretChars, { multiline: true });
-const description = is.text(maxSecretPurpose, { multiline: true, allowEmpty: true }).maybe();
+const value = is.lines(maxSecretChars);
+const description = is.lines(maxSecretPurpose, { allowEmpty: true }).maybe();
 const route = is.text(40, { allowEmpty: true }).maybe();
 const tags = is.texts(12, 120).maybe();
 
@@ -30,7 +30,7 @@ const groupField = {
   id: is.id.maybe(),
   field: is.text(maxSecretFieldName),
   kind: is.oneOf(fieldKinds),
-  value: is.text(maxFieldChars, { multiline: true, allowEmpty: true }).maybe(),
+  value: is.lines(maxFieldChars, { allowEmpty: true }).maybe(),
 };
 
 const groupFields = is.field<ReadOf<typeof groupField>[], readonly SentOf<typeof groupField>[]>(
@@ -59,39 +59,41 @@ export const secretMethods = {
       description,
     },
   ),
-  'secrets.fromMessage': method<{ ids: string[]; known?: { id: string; name: string }[] }>().takesOnly(
+  'secrets.fromMessage': repeatable<{ ids: string[]; known?: { id: string; name: string }[] }>().takesOnly(
     'Stores the marked piece `value` of a message, else every key it holds, and replaces each there by its handle. A marked password that others have too is the stored one that `as` names, or "new"; with "ask", nothing is done and `known` has those.',
     { messageId: is.id.unlisted('maybe'), value: value.bounded().maybe(), as: is.id.maybe() },
   ),
-  'secrets.list': method<Listed<SecretInfo>[]>().takes('Lists the secrets and the fields of groups, without values.'),
+  'secrets.list': reading<Listed<SecretInfo>[]>().takes('Lists the secrets and the fields of groups, without values.'),
   'secrets.save': method<SecretInfo>().takesOnly(
     'Stores a secret or changes one; without a value the stored one stays.',
     {
       id: is.id.maybe(),
       label: is.text(maxSecretName),
       kind: is.oneOf(secretKinds),
-      value: is.text(maxSecretChars, { multiline: true, allowEmpty: true }).maybe(),
+      value: is.lines(maxSecretChars, { allowEmpty: true }).maybe(),
       hint: is.text(40, { allowEmpty: true }).maybe(),
       route,
       tags,
       description,
     },
   ),
-  'secrets.import': method<ImportSummary>().takesOnly(
+  'secrets.import': repeatable<ImportSummary>().takesOnly(
     'Stores the entries of a password export, a .env file or a flat JSON file, given as its text.',
-    { text: is.text(maxImportChars, { multiline: true, allowEmpty: true }), fileName: is.text(260).maybe() },
+    { text: is.lines(maxImportChars, { allowEmpty: true }), fileName: is.text(260).maybe() },
   ),
-  'secrets.export': method<ExportSummary>().takesOnly(
+  'secrets.export': repeatable<ExportSummary>().takesOnly(
     'Writes the named entries, else all, with their values into a new CSV file in the Downloads folder.',
     { ids: is.ids(10_000).maybe() },
   ),
-  'secrets.folder': method<SecretFolder>().takes(
+  'secrets.folder': repeatable<SecretFolder>().takes(
     'The catalog entries without a value, and the catalog files’ notices.',
   ),
-  'secrets.inputLog': method<InputLog>().takesOnly('The status and log of an input recording.', { id: is.id }),
-  'secrets.inputApprove': method<InputLog>().takesOnly('Allows one more replay of an input recording.', { id: is.id }),
-  'secrets.delete': method().takes('Deletes a secret, or one field of a group.', { id: is.id }),
-  'secrets.groups': method<Listed<SecretGroupInfo>[]>().takes('Lists the logins, cards and other groups of secrets.'),
+  'secrets.inputLog': reading<InputLog>().takesOnly('The status and log of an input recording.', { id: is.id }),
+  'secrets.inputApprove': repeatable<InputLog>().takesOnly('Allows one more replay of an input recording.', {
+    id: is.id,
+  }),
+  'secrets.delete': repeatable().takes('Deletes a secret, or one field of a group.', { id: is.id }),
+  'secrets.groups': reading<Listed<SecretGroupInfo>[]>().takes('Lists the logins, cards and other groups of secrets.'),
   'secrets.saveGroup': method<{ group: SecretGroupInfo; fields: SecretInfo[] }>().takesOnly(
     'Stores or changes a login, card or other group together with its fields.',
     {
@@ -105,9 +107,9 @@ export const secretMethods = {
       remove: is.ids(20).maybe(),
     },
   ),
-  'secrets.deleteGroup': method().takes('Deletes a group with all its fields.', { id: is.id }),
-  'secrets.fillChoices': method<FillChoice[]>().takesOnly('The logins offered for a page.', { url: pageUrl }),
-  'secrets.fillLogin': method<{ username?: string; password?: string }>().takesOnly(
+  'secrets.deleteGroup': repeatable().takes('Deletes a group with all its fields.', { id: is.id }),
+  'secrets.fillChoices': reading<FillChoice[]>().takesOnly('The logins offered for a page.', { url: pageUrl }),
+  'secrets.fillLogin': repeatable<{ username?: string; password?: string }>().takesOnly(
     "A login's user name and password, for the PC's own browser only.",
     { id: is.id, url: pageUrl },
   ),

@@ -9,7 +9,7 @@ import {
   securityTopics,
   trustAgreements,
 } from '../security/security-topics.ts';
-import { method } from './method.ts';
+import { reading, repeatable } from './method.ts';
 
 const mode = is.oneOf(securityModes).unlisted('maybe');
 
@@ -26,23 +26,25 @@ function textOrNull(allowEmpty: boolean) {
 }
 
 export const securityMethods = {
-  'security.topics': method<SecurityTopicEntry[]>().takesOnly('The security texts of one mode, topic by topic.', {
+  'security.topics': reading<SecurityTopicEntry[]>().takesOnly('The security texts of one mode, topic by topic.', {
     mode,
   }),
-  'security.saveTopic': method<SecurityTopicEntry>().takesOnly(
+  'security.saveTopic': repeatable<SecurityTopicEntry>().takesOnly(
     "The person's own save of a security text; null brings the standard text back.",
-    { mode, topic: is.oneOf(securityTopics).unlisted('maybe'), text: textOrNull(true) },
+    { mode, topic: is.oneOf(securityTopics).unlisted('maybe'), text: textOrNull(true).words() },
   ),
-  'security.saveTrustAgreement': method<SecurityTopicEntry>().takesOnly(
+  'security.saveTrustAgreement': repeatable<SecurityTopicEntry>().takesOnly(
     'An agent changes a Trust AI agreement under its own name, in Trust AI mode; null brings the standard text back.',
     { topic: agreement, text: textOrNull(false) },
   ),
-  'security.requests': method<SecurityRequestView[]>().takes("The steps that wait for the person's permission."),
-  'security.answer': method().takesOnly("The person's answer to a security request.", {
+  'security.requests': reading<SecurityRequestView[]>().takes("The steps that wait for the person's permission."),
+  'security.answer': repeatable().takesOnly("The person's answer to a security request.", {
     id: is.id,
     answer: is.oneOf(requestChoices).unlisted('maybe'),
   }),
-  'security.grants': method<LastingGrant[]>().takes('What "Always" has opened beside the settings, the newest first.'),
-  'security.takeBack': method().takesOnly('The person takes back what an "Always" has opened.', { id: is.text(2000) }),
-  'security.apps': method<string[]>().takes('The apps that have a window on this PC now.'),
+  'security.grants': reading<LastingGrant[]>().takes('What "Always" has opened beside the settings, the newest first.'),
+  'security.takeBack': repeatable().takesOnly('The person takes back what an "Always" has opened.', {
+    id: is.text(2000),
+  }),
+  'security.apps': reading<string[]>().takes('The apps that have a window on this PC now.'),
 };

@@ -2,7 +2,7 @@ import { is } from '../fields/is.ts';
 import type { JsonSchema } from '../fields/json-schema.ts';
 import type { PersonRole } from '../records/person.ts';
 import type { SessionInfo } from '../records/session-info.ts';
-import { method } from './method.ts';
+import { reading } from './method.ts';
 
 export interface MethodInfo {
   name: string;
@@ -15,8 +15,8 @@ export interface MethodInfo {
 }
 
 export const sessionMethods = {
-  'rpc.methods': method<{ methods: MethodInfo[] }>().takesOnly('Lists the methods with their parameters.', {
+  'rpc.methods': reading<{ methods: MethodInfo[] }>().takesOnly('Lists the methods with their parameters.', {
     match: is.text(100, { allowEmpty: true }).bounded().maybe(),
   }),
-  'session.info': method<SessionInfo>().takes('Who the caller is, and which methods are open to it.'),
+  'session.info': reading<SessionInfo>().takes('Who the caller is, and which methods are open to it.'),
 };

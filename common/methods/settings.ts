@@ -2,7 +2,7 @@ import type { Field } from '../fields/field.ts';
 import { is } from '../fields/is.ts';
 import type { SecurityChange } from '../records/security-change.ts';
 import type { Settings, SettingsPatch, SettingsSection } from '../settings/settings.ts';
-import { method } from './method.ts';
+import { reading, repeatable } from './method.ts';
 
 type SectionFields = { [Section in SettingsSection]-?: Field<unknown, SettingsPatch[Section] | undefined> };
 
@@ -33,7 +33,7 @@ const sections: SectionFields = {
 };
 
 export const settingsMethods = {
-  'settings.get': method<Settings>().takes('All settings.'),
-  'settings.update': method<Settings>().takes('Changes settings; null puts a key back to its default.', sections),
-  'settings.securityLog': method<SecurityChange[]>().takes('Who changed which security setting, newest first.'),
+  'settings.get': reading<Settings>().takes('All settings.'),
+  'settings.update': repeatable<Settings>().takes('Changes settings; null puts a key back to its default.', sections),
+  'settings.securityLog': reading<SecurityChange[]>().takes('Who changed which security setting, newest first.'),
 };

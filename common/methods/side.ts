@@ -2,7 +2,7 @@ import type { LiveInput } from '../browser/live-input.ts';
 import { is } from '../fields/is.ts';
 import type { PageMove, PulledView, SideTabState } from '../records/live-view.ts';
 import { partOfFrame, pulling } from './browser.ts';
-import { method, type Ok } from './method.ts';
+import { method, type Ok, reading } from './method.ts';
 
 /** Its taker checks it: "web-…". */
 const tab = is.anything<string>();
@@ -11,13 +11,13 @@ const device = is.id.maybe();
 
 /** The websites in the side pane of a PC's window, seen and used from elsewhere. */
 export const sideMethods = {
-  'side.pull': method<PulledView<SideTabState>>().takesOnly("One state or frame of a tab of the PC's side pane.", {
+  'side.pull': reading<PulledView<SideTabState>>().takesOnly("One state or frame of a tab of the PC's side pane.", {
     tab,
     device,
     ...pulling,
     view: is.object<{ width: number; height: number }>().maybe(),
   }),
-  'side.pullPart': method<{ data: string }>().takesOnly('A part of a large frame.', { tab, device, ...partOfFrame }),
+  'side.pullPart': reading<{ data: string }>().takesOnly('A part of a large frame.', { tab, device, ...partOfFrame }),
   'side.input': method<Ok>().takesOnly('A click, a key or typed text in a tab of the side pane.', {
     tab,
     device,

@@ -5,7 +5,7 @@ import { minTiers, modeCategories, modeWorkspaces, qualifiedTiers } from '../rec
 import type { OpenedSkill, SkillInfo } from '../records/skill.ts';
 import { isSkillKey } from '../records/skill.ts';
 import { maxSkillPurpose } from '../written-limits.ts';
-import { method } from './method.ts';
+import { reading, repeatable } from './method.ts';
 
 const skillName = is
   .text(64)
@@ -13,38 +13,41 @@ const skillName = is
 const skillId = is.text(64).map((id, key) => (/^[0-9a-f]{64}$/.test(id) ? id : rejectParam(key, 'a skill id')));
 
 export const skillMethods = {
-  'skills.list': method<SkillInfo[]>().takes('Lists the skills by name; with every, each copy on disk.', {
+  'skills.list': reading<SkillInfo[]>().takes('Lists the skills by name; with every, each copy on disk.', {
     every: is.boolean.maybe(),
   }),
-  'skills.open': method<OpenedSkill>().takesOnly('One copy of a skill with its text.', { id: skillId }),
-  'skills.save': method<SkillInfo>().takesOnly("Writes a skill of the company, or with ownerAgentId an agent's own.", {
-    name: skillName,
-    description: is.text(maxSkillPurpose),
-    body: is.text(200_000, { multiline: true }),
-    ownerAgentId: is.id.maybe(),
-    modes: is.texts(30, 64).maybe(),
-  }),
-  'skills.delete': method<{ ok: true }>().takes('Deletes a skill with its folder.', { name: skillName }),
+  'skills.open': reading<OpenedSkill>().takesOnly('One copy of a skill with its text.', { id: skillId }),
+  'skills.save': repeatable<SkillInfo>().takesOnly(
+    "Writes a skill of the company, or with ownerAgentId an agent's own.",
+    {
+      name: skillName,
+      description: is.text(maxSkillPurpose).words(),
+      body: is.words(200_000),
+      ownerAgentId: is.id.maybe(),
+      modes: is.texts(30, 64).maybe(),
+    },
+  ),
+  'skills.delete': repeatable<{ ok: true }>().takes('Deletes a skill with its folder.', { name: skillName }),
 
-  'modes.list': method<Mode[]>().takes("Lists the built-in modes and the company's own."),
-  'modes.save': method<{ mode: Mode; unknownSkills: string[] }>().takesOnly(
+  'modes.list': reading<Mode[]>().takes("Lists the built-in modes and the company's own."),
+  'modes.save': repeatable<{ mode: Mode; unknownSkills: string[] }>().takesOnly(
     'Creates or changes a mode of the company. Left-out fields keep their values, or take those of the mode from.',
     {
       key: is.text(64),
       from: is.text(64).maybe(),
       name: is.text(60).maybe(),
-      description: is.text(500).maybe(),
-      instructions: is.text(20_000, { multiline: true }).maybe(),
+      description: is.text(500).maybe().words(),
+      instructions: is.words(20_000).maybe(),
       skills: is.texts(40, 64).maybe(),
       tools: is.texts(40, 64).maybe(),
       category: is.oneOf(modeCategories).maybe(),
       workspace: is.oneOf(['', ...modeWorkspaces]).maybe(),
-      verifier: is.text(500, { allowEmpty: true }).maybe(),
+      verifier: is.text(500, { allowEmpty: true }).maybe().words(),
       minTier: is.oneOf(minTiers).maybe(),
       qualifiedTier: is.oneOf(['', ...qualifiedTiers]).maybe(),
     },
   ),
-  'modes.delete': method<{ ok: true; restored: boolean }>().takesOnly(
+  'modes.delete': repeatable<{ ok: true; restored: boolean }>().takesOnly(
     'Deletes a mode of the company; a built-in mode of that key stands again.',
     { key: is.text(64) },
   ),

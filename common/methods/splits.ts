@@ -1,9 +1,9 @@
 import { is } from '../fields/is.ts';
 import type { SplitGroupView, SplitPartView } from '../records/split.ts';
-import { method, skip } from './method.ts';
+import { reading, repeatable, skip } from './method.ts';
 
 export const splitMethods = {
-  'splits.list': method<SplitGroupView[]>().takesOnly('The work that agents have split into parts, newest first.', {
+  'splits.list': reading<SplitGroupView[]>().takesOnly('The work that agents have split into parts, newest first.', {
     agentId: is.id.maybe(),
     parentRunId: is.id.about('The turn that split.').maybe(),
     groupId: is.id.maybe(),
@@ -12,10 +12,10 @@ export const splitMethods = {
     limit: is.integer(1, 200).maybe(),
     skip,
   }),
-  'splits.get': method<{ split: SplitPartView; group: SplitGroupView }>().takesOnly('One part with its group.', {
+  'splits.get': reading<{ split: SplitPartView; group: SplitGroupView }>().takesOnly('One part with its group.', {
     id: is.id,
   }),
-  'splits.stop': method<{ stopped: number }>().takesOnly('Stops a part, or all parts of a group.', {
+  'splits.stop': repeatable<{ stopped: number }>().takesOnly('Stops a part, or all parts of a group.', {
     id: is.id.maybe(),
     groupId: is.id.maybe(),
   }),

@@ -6,7 +6,7 @@ import type { UiState } from '../records/ui-state.ts';
 import type { UpdateState } from '../records/update-state.ts';
 import { attachmentsField, bodyField } from './line-fields.ts';
 import type { Ok } from './method.ts';
-import { method } from './method.ts';
+import { reading, repeatable } from './method.ts';
 
 const topics = is.anything<readonly string[]>().schema({ type: 'array' });
 
@@ -38,37 +38,39 @@ export interface RestoreStatus {
 
 export const systemMethods = {
   /** A colleague gets the version and the start alone. */
-  'system.info': method<Partial<SystemInfo> & Pick<SystemInfo, 'version' | 'startedAt'>>().takes(
+  'system.info': reading<Partial<SystemInfo> & Pick<SystemInfo, 'version' | 'startedAt'>>().takes(
     'The version and place of this runtime.',
   ),
-  'system.idMoves': method<IdMove[]>().takes('How ids have changed, for clients that keep some while they are away.'),
-  'system.resources': method<object>().takes('Memory, processors and child processes in use.'),
-  'system.root': method<{ path: string; workspace: string; readme: string; notices: unknown[] }>().takes(
+  'system.idMoves': reading<IdMove[]>().takes('How ids have changed, for clients that keep some while they are away.'),
+  'system.resources': reading<object>().takes('Memory, processors and child processes in use.'),
+  'system.root': reading<{ path: string; workspace: string; readme: string; notices: unknown[] }>().takes(
     'The data folder, its map and the workspace.',
     { device: is.id.maybe() },
   ),
-  'system.restartReadiness': method<{ ready: boolean; reasons: string[] }>().takes(
+  'system.restartReadiness': reading<{ ready: boolean; reasons: string[] }>().takes(
     'Whether a restart now would interrupt work.',
   ),
-  'system.prepareRestart': method().takes('The updater pauses all work before it stops the app.', {
+  'system.prepareRestart': repeatable().takes('The updater pauses all work before it stops the app.', {
     cancel: is.boolean.maybe(),
     to: is.text(64).bounded().maybe(),
   }),
-  'system.restoreStatus': method<RestoreStatus>().takes('The restore that waits for a restart, and the last one.'),
-  'system.restartRuntime': method().takes('Restarts the runtime, which applies a staged restore.'),
-  'system.install': method<Ok & { from?: string; to?: string }>().takes('Installs a build like an update.', {
+  'system.restoreStatus': reading<RestoreStatus>().takes('The restore that waits for a restart, and the last one.'),
+  'system.restartRuntime': repeatable().takes('Restarts the runtime, which applies a staged restore.'),
+  'system.install': repeatable<Ok & { from?: string; to?: string }>().takes('Installs a build like an update.', {
     installer: is.text(1024).bounded().unlisted(),
   }),
-  'system.update': method<UpdateState>().takes('Updates this PC or another of your own.', { device: is.id.orNull() }),
+  'system.update': repeatable<UpdateState>().takes('Updates this PC or another of your own.', {
+    device: is.id.orNull(),
+  }),
 
-  'events.subscribe': method().takes('Starts the events of topics.', { topics }),
-  'events.unsubscribe': method().takes('Stops the events of topics.', { topics }),
+  'events.subscribe': repeatable().takes('Starts the events of topics.', { topics }),
+  'events.unsubscribe': repeatable().takes('Stops the events of topics.', { topics }),
 
-  'todos.speechLanguage': method<{ language: string | null }>().takes('The language tag for speech input.'),
-  'theme.get': method<{ css: string }>().takes("The company's own style sheet, theme.css."),
+  'todos.speechLanguage': repeatable<{ language: string | null }>().takes('The language tag for speech input.'),
+  'theme.get': reading<{ css: string }>().takes("The company's own style sheet, theme.css."),
 
-  'ui.state': method<UiState>().takes('The drafts and the last chat.'),
-  'ui.saveDraft': method().takes("Keeps a chat's unsent line.", {
+  'ui.state': reading<UiState>().takes('The drafts and the last chat.'),
+  'ui.saveDraft': repeatable().takes("Keeps a chat's unsent line.", {
     conversationId: is.id.unlisted(),
     text: bodyField.unlisted(),
     attachments: attachmentsField,

@@ -16,17 +16,17 @@ const maxAnswerChars = 262_144;
 
 /** The fields of a task as the methods take them, whoever calls. */
 export const taskField = {
-  title: is.text(maxTaskTitle),
+  title: is.text(maxTaskTitle).words(),
   /** "me", "team", an agent or a colleague. */
   target: is.text(120),
   /** Bounded, because whatever rings or shows a task turns its times into dates. */
   time: is.integer(0, lastInstant).maybe(),
-  notes: is.text(50_000, { multiline: true, allowEmpty: true }).maybe(),
+  notes: is.words(50_000, { allowEmpty: true }).maybe(),
   kind: is.oneOf(taskKinds).maybe(),
-  plan: is.texts(maxSteps, maxTaskTitle).maybe(),
+  plan: is.texts(maxSteps, maxTaskTitle).maybe().words(),
   minutes: is.integer(1, 1440).maybe(),
   priority: is.integer(0, 2).maybe(),
-  doneWhen: is.text(2000, { multiline: true }).maybe(),
+  doneWhen: is.words(2000).maybe(),
   /** For a column that is `maybeTrue`: no takes the yes away. A member's PC sends what is stored, which is 1. */
   mark: is.anything<boolean | null>().map((value) => intToBool(value) || null),
   dependsOn: is.ids(50).schema({ items: is.id.shape.keywords }).maybe(),
@@ -113,4 +113,5 @@ export const colleaguesPatch = patchNames.filter(
 export const taskPatchField = is
   .anything<Partial<SentOf<typeof patchFields>>>()
   .map((sent): Partial<ReadOf<typeof patchFields>> => dropUndefined(readRecord(patchFields, readParams(sent), 'patch')))
+  .words()
   .about(`An object with any of ${patchNames.join(', ')}.`);

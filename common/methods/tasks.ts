@@ -59,7 +59,7 @@ export const taskMethods = {
   'tasks.addLine': method<{ tasks: TaskView[]; failed: string[] }>().takesOnly(
     'Makes a to-do or task of each line of a text; a time phrase in it gives the time.',
     {
-      text: is.text(maxTaskLines, { multiline: true, allowEmpty: true }).maybe(),
+      text: is.words(maxTaskLines, { allowEmpty: true }).maybe(),
       clientId: is.text(100),
       attachments: attachmentsField,
       quest: id.maybe(),
@@ -83,7 +83,7 @@ export const taskMethods = {
   'tasks.give': method<TaskView>().takesOnly('Gives a task to "me", "team", an agent or a colleague.', {
     id,
     to: target,
-    note: is.text(4000, { multiline: true }).maybe(),
+    note: is.words(4000).maybe(),
     /** The revision of which the page showed every word with the press. */
     seenRev: is.integer(0).maybe(),
   }),
@@ -100,7 +100,7 @@ export const taskMethods = {
       id,
       status: is.oneOf(closedStatuses).maybe(),
       answer: taskField.answer,
-      note: is.text(2000, { multiline: true, allowEmpty: true }).maybe(),
+      note: is.words(2000, { allowEmpty: true }).maybe(),
       clientId,
       doneCount: taskField.doneCount,
       movedAt: taskField.movedAt,
@@ -112,8 +112,8 @@ export const taskMethods = {
     'Answers a "Waiting on you" card, named by the ids of its tasks.',
     {
       ids: cardIds,
-      reply: is.text(maxCardReply, { multiline: true, allowEmpty: true }).maybe(),
-      choice: is.text(300).maybe(),
+      reply: is.words(maxCardReply, { allowEmpty: true }).maybe(),
+      choice: is.text(300).maybe().words(),
       decline: is.boolean.maybe(),
       pasted,
       /** The card's, as the person saw it. Said of an answer that has waited for a link: the same tasks may ask anew. */

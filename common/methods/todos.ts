@@ -34,7 +34,7 @@ export const todoMethods = {
   'todos.stopRepeating': method<TaskView>().takes('Ends a repeating timer to-do.', { id: is.id }),
   'todos.decline': method<TaskView>().takesOnly('Declines a to-do, and tells the agent that asked.', {
     id: is.id,
-    reason: is.text(maxDeclineReason, { allowEmpty: true }).maybe(),
+    reason: is.text(maxDeclineReason, { allowEmpty: true }).maybe().words(),
     clientId: taskField.clientId,
     movedAt: taskField.movedAt,
   }),

@@ -4,7 +4,7 @@ import type { JsonObject } from '../json.ts';
 import { asObject, asText } from '../json.ts';
 import type { PushConfig, WebAppState } from '../records/web-app.ts';
 import { bindModes } from '../settings/choices.ts';
-import { method, type Ok } from './method.ts';
+import { type Ok, reading, repeatable } from './method.ts';
 
 const maxEndpointChars = 2000;
 const maxSubscriptionChars = 4096;
@@ -12,16 +12,16 @@ const maxSubscriptionChars = 4096;
 const endpoint = is.field({ type: 'string' }, readEndpoint).orNull();
 
 export const webAppMethods = {
-  'pwa.state': method<WebAppState>().takes('Where phones and browsers reach the company, and which do.'),
-  'pwa.enable': method<WebAppState>().takesOnly('Opens the web app to other devices, or only to this PC.', {
+  'pwa.state': reading<WebAppState>().takes('Where phones and browsers reach the company, and which do.'),
+  'pwa.enable': repeatable<WebAppState>().takesOnly('Opens the web app to other devices, or only to this PC.', {
     enabled: is.boolean.unlisted(),
     bind: is.oneOf(bindModes).orNull(),
   }),
-  'pwa.pushSubscribe': method<Ok>().takesOnly('Keeps the push subscription of the calling browser.', {
+  'pwa.pushSubscribe': repeatable<Ok>().takesOnly('Keeps the push subscription of the calling browser.', {
     subscription: is.field<JsonObject, PushSubscriptionJSON>({}, readSubscription).unlisted(),
   }),
-  'pwa.pushConfig': method<PushConfig>().takesOnly('What the calling browser needs for notifications.', { endpoint }),
-  'pwa.pushUnsubscribe': method<Ok & { removed: number }>().takesOnly('Ends the push of the calling device.', {
+  'pwa.pushConfig': reading<PushConfig>().takesOnly('What the calling browser needs for notifications.', { endpoint }),
+  'pwa.pushUnsubscribe': repeatable<Ok & { removed: number }>().takesOnly('Ends the push of the calling device.', {
     endpoint,
   }),
 };

@@ -1,10 +1,10 @@
 import type { WorkState } from '../records/work-state.ts';
-import { method } from './method.ts';
+import { method, reading, repeatable } from './method.ts';
 
 export const workMethods = {
-  'work.state': method<WorkState>().takes('Whether all agent work is stopped.'),
+  'work.state': reading<WorkState>().takes('Whether all agent work is stopped.'),
   'work.stop': method<WorkState>().takes(
     "Stops all agent work on the person's PCs at once. unreached: PCs that stop once they are back.",
   ),
-  'work.resume': method<WorkState>().takes('Lets agent work start again after a stop.'),
+  'work.resume': repeatable<WorkState>().takes('Lets agent work start again after a stop.'),
 };

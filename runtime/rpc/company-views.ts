@@ -1,21 +1,26 @@
 import { OstrelError } from '../../common/errors.ts';
 import { asObject, asObjects, asText, isPlainObject, type JsonObject } from '../../common/json.ts';
 import { type AskedMethod, fateOnMembersPc } from '../../common/methods/changing-methods.ts';
-import { isAgentOrScript } from '../../common/rpc.ts';
+import type { Agent } from '../../common/records/agent.ts';
+import { callingAgentId, isAgentOrScript } from '../../common/rpc.ts';
+import type { RpcContext } from '../server/rpc/rpc-context.ts';
 import type { RpcVariant } from '../server/rpc/rpc-registry.ts';
 import type { Services } from '../services.ts';
 import { askCompany } from '../sync/members/ask-company.ts';
 import { onceTaken } from '../sync/members/await-taken.ts';
 import { holdsChange } from '../sync/members/taken-tasks.ts';
-import { companysAgentError, refuseOnCompanyAgent } from '../visibility/company-agents.ts';
+import { companysAgentError, worksForCompany } from '../visibility/company-agents.ts';
 import { originOf } from '../visibility/company-chats.ts';
 
 /** They name people whom only the company knows, so they wait for a record that it has yet to take up. */
 const forColleagues = ['tasks.give', 'chats.members'];
 
+/** Their handlers ask the company themselves, for agents' tools too. */
+const askThemselves = ['notes.get', 'notes.save'];
+
 /**
  * On a member's PC, what the member asks of a record of the company takes the way that `fateOnMembersPc` names. Agents and
- * scripts there have no word in it: here they are refused what names an agent of the company, and services refuse the rest.
+ * scripts there have no word in it: what would stand on this PC alone is refused to them.
  */
 export function onCompanyViews(method: string, handler: RpcVariant): RpcVariant {
   const fate = fateOnMembersPc(method);
@@ -23,15 +28,18 @@ export function onCompanyViews(method: string, handler: RpcVariant): RpcVariant 
   return (sent, context) => {
     const { services, scope } = context;
     const params = (sent ?? {}) as JsonObject;
-    if (scope.kind === 'person' || isAgentOrScript(scope)) {
-      if (fate === 'never') for (const id of namedIn(params)) refuseOnCompanyAgent(services, id);
-      return handler(sent, context);
-    }
     // Once this PC was removed, what it has of the company is all there is: its person may tidy it up.
     if (services.workStop.isRemoved) return handler(sent, context);
-    if (fate === 'never') refuseOnView(services, method, params);
+    if (fate === 'never') refuseOnView(context, method, params);
+    if (scope.kind === 'person') return handler(sent, context);
     const pcId = companyPcFor(services, params);
     const isAsked = fate === 'asked' || (fate === 'held' && !holdsChange(services, method, params));
+    if (isAgentOrScript(scope)) {
+      const { assigneeKind, assigneeId } = services.tasks.repo.get(asText(params.id)) ?? {};
+      const isItsOwn = assigneeKind === 'agent' && assigneeId === callingAgentId(scope);
+      if (pcId && isAsked && !isItsOwn && !askThemselves.includes(method)) throw companysError(method);
+      return handler(sent, context);
+    }
     // What of it was pasted counts for the member's own agents alone, and an older PC refuses what it does not know.
     const { pasted: _, ...asked } = params;
     const ask = (pc: string) =>
@@ -56,18 +64,24 @@ function asListedHere(services: Services, task: JsonObject): JsonObject {
   return { ...task, rev, ofCompany: true, ...(steps.length > 0 && { steps }) };
 }
 
-function refuseOnView(services: Services, method: string, params: JsonObject): void {
+function refuseOnView({ services, scope }: RpcContext, method: string, params: JsonObject): void {
   const named = namedIn(params);
-  const agent = named.map((id) => services.agents.get(id)).find((one) => one?.ofCompany);
+  // An agent changes those that work here, as by its tools.
+  const isClosed = ({ id }: Agent) => !isAgentOrScript(scope) || worksForCompany(services, id);
+  const agent = named.map((id) => services.agents.get(id)).find((one) => one?.ofCompany && isClosed(one));
   if (agent) throw companysAgentError(agent);
   const device = named.map((id) => services.pcs.store.get(id)).find((one) => one !== undefined);
   if (!companyPcFor(services, params) && !(device && services.pcs.isOnlyListed(device))) return;
-  const text = 'This belongs to the company you work for, which alone changes it.';
-  throw new OstrelError('forbidden', text, { details: { method } });
+  throw companysError(method);
 }
 
-function namedIn({ id, agentId }: JsonObject): string[] {
-  return [id, agentId].map(asText);
+function companysError(method: string): OstrelError {
+  const text = 'This belongs to the company you work for, which alone changes it.';
+  return new OstrelError('forbidden', text, { details: { method } });
+}
+
+function namedIn({ id, agentId, successorId }: JsonObject): string[] {
+  return [id, agentId, successorId].map(asText);
 }
 
 /** The PC through which the chat, line or task came that a call names; nothing when it names none of the company's. */

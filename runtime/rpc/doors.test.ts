@@ -1,6 +1,5 @@
 import { expect, test } from 'vitest';
 import { humanId } from '../../common/ids.ts';
-import { afterLostAnswer } from '../../common/methods/changing-methods.ts';
 import { callers, callMethod } from '../../tests/support/call-method.ts';
 import { addColleague } from '../../tests/support/colleague.ts';
 import { readDoors } from '../../tests/support/read-doors.ts';
@@ -17,126 +16,108 @@ import { buildRpcRegistry } from './registrars.ts';
 //   https: only on a secure connection     press: never an agent's, the person does it themselves
 //   asks: the person is asked first        varies: the parameters decide
 // "http" is the owner's phone on a plain line and "m.http" a member's, "sender" an automatic one, "trust" and "secure" an
-// agent in these modes, "script" whoever names no agent. "lost" is what the page does when an answer was lost:
-//   once: it names the press, so that the next one makes nothing twice    secret: the same, and it stores nothing of the call
-//   again: it sends the call again by itself
+// agent in these modes, "script" whoever names no agent.
 // A new method gets its place here before it gets its callers.
 const doors = `
-phone  http   member  m.http  ceo    outsider  sender  trust  secure  script  lost
-yes    https  -       -       -      -         -       press  press   -       -
-    accounts.declineFound accounts.setupCredits accounts.useFound bridges.linkOwner companies.import devices.believe devices.bye devices.claim devices.commOnly
-    devices.copyFiles devices.filesMade devices.leave devices.rename devices.revoke files.allowHost files.save knowledge.share phone.forget phone.log phone.pcs phoneUse.attach remote.cancel remote.confirm remote.connect remote.decide
-    remote.makeRoom remote.name remote.newCompanyId repair.chooseWorkspace repair.download repair.exportData repair.restore repair.restoreBackup
-    repair.openWithNewKey repair.startFresh
-    secrets.fillLogin secrets.inputApprove security.saveTopic system.cancelRestore system.deleteReplaced system.restore tabs.websites
-yes    https  -       -       yes    -         -       press  press   -       -
-    people.remove people.removeDevice people.revoke
-yes    https  -       -       yes    -         -       press  press   -       once
-    people.save
-yes    yes    -       -       -      -         -       press  press   -       -
-    calls.audioPort calls.voiceEvents calls.voiceMiss calls.voiceOffer computer.resume knowledge.search models.letOther people.settlePile
-    security.answer security.takeBack ui.saveDraft work.resume
-yes    yes    yes     yes     yes    -         -       press  press   -       -
+phone  http   member  m.http  ceo    outsider  sender  trust  secure  script
+yes    https  -       -       -      -         -       press  press   -
+    accounts.declineFound accounts.setupCredits accounts.useFound bridges.linkOwner companies.import devices.believe
+    devices.bye devices.claim devices.commOnly devices.copyFiles devices.filesMade devices.leave devices.rename
+    devices.revoke files.allowHost files.save knowledge.share phone.forget phone.log phone.pcs phoneUse.attach
+    remote.cancel remote.confirm remote.connect remote.decide remote.makeRoom remote.name remote.newCompanyId
+    repair.chooseWorkspace repair.download repair.exportData repair.openWithNewKey repair.restore repair.restoreBackup
+    repair.startFresh secrets.fillLogin secrets.inputApprove security.saveTopic system.cancelRestore
+    system.deleteReplaced system.restore tabs.websites
+yes    https  -       -       yes    -         -       press  press   -
+    people.remove people.removeDevice people.revoke people.save
+yes    yes    -       -       -      -         -       press  press   -
+    calls.audioPort calls.voiceEvents calls.voiceMiss calls.voiceOffer computer.resume knowledge.search models.letOther
+    people.settlePile security.answer security.takeBack ui.saveDraft work.resume
+yes    yes    yes     yes     yes    -         -       press  press   -
     files.smallCopy todos.typed
-yes    yes    -       -       -      -         -       yes    press   -       -
+yes    yes    -       -       -      -         -       yes    press   -
     calendar.remove splits.stop
-yes    https  yes     https   yes    -         -       press  press   -       -
+yes    https  yes     https   yes    -         -       press  press   -
     browser.input browser.takeover side.input side.nav side.pull side.pullPart
-yes    https  -       -       -      -         -       asks   asks    -       -
+yes    https  -       -       -      -         -       asks   asks    -
     secrets.export
-yes    https  -       -       -      -         -       asks   asks    yes     -
+yes    https  -       -       -      -         -       asks   asks    yes
     companies.export
-yes    https  -       -       -      -         -       yes    asks    -       -
-    accounts.check accounts.install accounts.login accounts.loginCode accounts.logout accounts.remove accounts.try
-    accounts.update accounts.useReset apps.add apps.reconnect apps.remove apps.setEnabled apps.setToken
+yes    https  -       -       -      -         -       yes    asks    -
+    accounts.add accounts.check accounts.install accounts.login accounts.loginCode accounts.logout accounts.remove
+    accounts.try accounts.update accounts.useReset apps.add apps.reconnect apps.remove apps.setEnabled apps.setToken
     bridges.disconnect bridges.unlinkOwner calendar.addCaldav calendar.connectGoogle calendar.connectMicrosoft
     calendar.setPassword calendar.updateSource companies.open computer.preview devices.wake feedback.inboxMark
     feedback.inboxRemove github.signIn github.signOut models.setUse modes.delete modes.save onboarding.movedData
     onboarding.reset onboarding.start pane.open pane.share pane.targets privacy.purgeProviderHistory pwa.enable
     remote.relay repair.retry secrets.capture secrets.delete secrets.deleteGroup secrets.fromMessage secrets.import
-    security.saveTrustAgreement side.open skills.delete skills.open system.install
+    secrets.save secrets.saveGroup security.saveTrustAgreement side.open skills.delete skills.open system.install
     system.prepareRestart system.restartRuntime system.update texts.setCompany voice.pullLocal
-yes    https  -       -       -      -         -       yes    asks    -       secret
-    accounts.add secrets.save secrets.saveGroup
-yes    https  -       -       -      -         -       yes    asks    varies  -
+yes    https  -       -       -      -         -       yes    asks    varies
     chats.connectExternal feedback.setup
-yes    https  -       -       -      -         -       yes    asks    yes     -
+yes    https  -       -       -      -         -       yes    asks    yes
     companies.remove companies.tool system.backup
-yes    yes    -       -       -      -         -       yes    asks    -       -
+yes    yes    -       -       -      -         -       yes    asks    -
     agents.setHuman feedback.context models.setPolicy skills.save texts.check voice.removeLocal
-yes    yes    -       -       yes    -         -       yes    asks    -       -
+yes    yes    -       -       yes    -         -       yes    asks    -
     agents.instructions agents.voiceSample
-yes    https  yes     https   yes    -         -       yes    asks    -       -
+yes    https  yes     https   yes    -         -       yes    asks    -
     browser.navigate calendar.addIcs calendar.removeSource
-yes    yes    yes     yes     yes    -         -       yes    asks    -       -
+yes    yes    yes     yes     yes    -         -       yes    asks    -
     pwa.pushSubscribe pwa.pushUnsubscribe
-yes    https  -       -       -      -         -       varies  varies  -      -
+yes    https  -       -       -      -         -       varies  varies  -
     accounts.test agents.setHome agents.setText bridges.connectTelegram files.listPath files.openPath files.readPath
     files.uploadPath files.writePath
-yes    https  -       -       -      -         -       varies  varies  varies  -
+yes    https  -       -       -      -         -       varies  varies  varies
     chats.export
-yes    yes    -       -       -      -         -       varies  varies  -      -
+yes    yes    -       -       -      -         -       varies  varies  -
     settings.update
-yes    yes    -       -       yes    -         -       varies  varies  -      -
-    agents.update
-yes    yes    -       -       yes    -         -       varies  varies  -      once
-    agents.create agents.newPortrait
-yes    https  -       -       -      -         -       yes    yes     -       -
+yes    yes    -       -       yes    -         -       varies  varies  -
+    agents.create agents.newPortrait agents.update
+yes    https  -       -       -      -         -       yes    yes     -
     accounts.detect accounts.list accounts.running apps.list apps.validateAdd bridges.list browser.list
-    browser.subscribe browser.unsubscribe calendar.google calendar.microsoft calendar.person calendar.sync
-    chats.delete devices.list feedback.inboxFetch feedback.inboxFile feedback.inboxImage feedback.inboxList
-    files.open knowledge.forget media.delete media.uses models.uses pages.list pages.read pwa.state remote.qr
-    remote.state repair.diagnostics repair.releases repair.state secrets.fillChoices secrets.folder secrets.groups
-    secrets.inputLog secrets.list spend.list system.resources system.restartReadiness system.restoreStatus
-    system.root voice.planLogin
-yes    https  -       -       -      -         -       yes    yes     yes     -
+    browser.subscribe browser.unsubscribe calendar.google calendar.microsoft calendar.person calendar.sync chats.delete
+    devices.list feedback.inboxFetch feedback.inboxFile feedback.inboxImage feedback.inboxList files.open
+    knowledge.forget media.delete media.uses models.uses pages.list pages.read pwa.state remote.qr remote.state
+    repair.diagnostics repair.releases repair.state secrets.fillChoices secrets.folder secrets.groups secrets.inputLog
+    secrets.list spend.list system.resources system.restartReadiness system.restoreStatus system.root voice.planLogin
+yes    https  -       -       -      -         -       yes    yes     yes
     companies.list
-yes    https  -       -       yes    -         -       yes    yes     -       -
+yes    https  -       -       yes    -         -       yes    yes     -
     people.audit people.chats
-yes    yes    -       -       -      -         -       yes    yes     -       -
-    abilities.status agents.core agents.export agents.get agents.log agents.org agents.prompt agents.runs
-    blocks.appHtml blocks.apps blocks.event blocks.file blocks.sandboxDoc blocks.sandboxUrl blocks.state
-    calendar.list calendar.move calls.decline calls.end calls.engines calls.floorTap calls.invite
-    calls.lookFrame calls.peers calls.reading calls.realtimeClose calls.realtimeInterrupt calls.realtimeOpen
-    calls.realtimePull calls.realtimeSend calls.recent calls.role calls.share calls.signal calls.start calls.turn
-    chats.archive chats.unarchive chats.update computer.activity
-    computer.stop feedback.status github.status knowledge.list knowledge.toShare media.describe media.keep media.list media.thumb
-    messages.retry modes.list people.piles references.remember routing.preview runs.items schedules.delete
-    schedules.list schedules.preview schedules.update security.apps security.grants security.requests
-    security.topics settings.securityLog skills.list spaces.archive splits.get splits.list sync.receipts tabs.position
-    tabs.positions tabs.set tasks.delete tasks.laterCard
-    texts.company texts.feed todos.changeWidget todos.remove todos.snooze todos.speechLanguage todos.stopRepeating
-    usage.list voice.localModels voice.retranscribe voice.speak
-yes    yes    -       -       -      -         -       yes    yes     -       once
-    calendar.add spaces.save tasks.answerCard tasks.handOverItem tasks.runAgain
-yes    yes    -       -       -      -         -       yes    yes     -       again
-    blocks.answer runs.cancel
-yes    yes    -       -       -      -         -       yes    yes     yes     -
-    rpc.methods work.state
-yes    yes    -       -       -      -         -       yes    yes     yes     once
-    messages.schedule
-yes    yes    -       -       -      -         -       yes    yes     yes     again
-    work.stop
-yes    yes    -       -       yes    -         -       yes    yes     -       -
+yes    yes    -       -       -      -         -       yes    yes     -
+    abilities.status agents.core agents.export agents.get agents.log agents.org agents.prompt agents.runs blocks.answer
+    blocks.appHtml blocks.apps blocks.event blocks.file blocks.sandboxDoc blocks.sandboxUrl blocks.state calendar.add
+    calendar.list calendar.move calls.decline calls.end calls.engines calls.floorTap calls.invite calls.lookFrame
+    calls.peers calls.reading calls.realtimeClose calls.realtimeInterrupt calls.realtimeOpen calls.realtimePull
+    calls.realtimeSend calls.recent calls.role calls.share calls.signal calls.start calls.turn chats.archive
+    chats.unarchive chats.update computer.activity computer.stop feedback.status github.status knowledge.list
+    knowledge.toShare media.describe media.keep media.list media.thumb messages.retry modes.list people.piles
+    references.remember routing.preview runs.cancel runs.items schedules.delete schedules.list schedules.preview
+    schedules.update security.apps security.grants security.requests security.topics settings.securityLog skills.list
+    spaces.archive spaces.save splits.get splits.list sync.receipts tabs.position tabs.positions tabs.set
+    tasks.answerCard tasks.delete tasks.handOverItem tasks.laterCard tasks.runAgain texts.company texts.feed
+    todos.changeWidget todos.remove todos.snooze todos.speechLanguage todos.stopRepeating usage.list voice.localModels
+    voice.retranscribe voice.speak
+yes    yes    -       -       -      -         -       yes    yes     yes
+    messages.schedule rpc.methods work.state work.stop
+yes    yes    -       -       yes    -         -       yes    yes     -
     agents.archive agents.restore agents.templates agents.voices
-yes    https  yes     https   yes    -         -       yes    yes     -       -
+yes    https  yes     https   yes    -         -       yes    yes     -
     browser.pull browser.pullPart pointers.list pointers.point
-yes    yes    yes     yes     yes    -         -       yes    yes     -       -
-    agents.activity agents.list calendar.sources calls.live calls.resume calls.state calls.stop chats.direct chats.markRead chats.members chats.thread
-    chats.threadNews files.get files.piece files.read files.uploadChunk messages.delete messages.edit
-    models.list notes.save people.list phone.ui phone.uiPiece pwa.pushConfig settings.get spaces.list system.idMoves tabs.get
-    tasks.give tasks.undo tasks.update theme.get todos.decline ui.state voice.transcribe
-yes    yes    yes     yes     yes    -         -       yes    yes     -       once
-    chats.create tasks.addLine tasks.create
-yes    yes    yes     yes     yes    -         -       yes    yes     -       again
-    messages.stop tasks.finish
-yes    yes    yes     yes     yes    -         -       yes    yes     yes     -
+yes    yes    yes     yes     yes    -         -       yes    yes     -
+    agents.activity agents.list calendar.sources calls.live calls.resume calls.state calls.stop chats.create
+    chats.direct chats.markRead chats.members chats.thread chats.threadNews files.get files.piece files.read
+    files.uploadChunk messages.delete messages.edit messages.stop models.list notes.save people.list phone.ui
+    phone.uiPiece pwa.pushConfig settings.get spaces.list system.idMoves tabs.get tasks.addLine tasks.create
+    tasks.finish tasks.give tasks.undo tasks.update theme.get todos.decline ui.state voice.transcribe
+yes    yes    yes     yes     yes    -         -       yes    yes     yes
     chats.list chats.search notes.get notes.meta session.info system.info tasks.get tasks.list todos.list
-yes    yes    yes     yes     yes    yes       -       yes    yes     -       -
+yes    yes    yes     yes     yes    yes       -       yes    yes     -
     files.upload
-yes    yes    yes     yes     yes    yes       -       yes    yes     yes     -
+yes    yes    yes     yes     yes    yes       -       yes    yes     yes
     chats.get events.subscribe messages.list
-yes    yes    yes     yes     yes    yes       yes     yes    yes     yes     -
+yes    yes    yes     yes     yes    yes       yes     yes    yes     yes
     events.unsubscribe messages.send`;
 
 // Which linked PCs may call what on this one: the owner's own ("ceo"), the one of the firm, those of members.
@@ -170,7 +151,6 @@ test('every method has a decision for every kind of caller', async () => {
   for (const [name, row] of decisions) {
     const script = registry.ruleOf(name)?.script;
     row.push(script === true ? 'yes' : script ? 'varies' : '-');
-    row.push(afterLostAnswer(name).replace('fails', '-'));
   }
   expect(Object.fromEntries([...decisions].map(([name, row]) => [name, row.join(' ')]))).toEqual(readDoors(doors));
 });

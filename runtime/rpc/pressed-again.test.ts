@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { humanId } from '../../common/ids.ts';
-import { afterLostAnswer } from '../../common/methods/changing-methods.ts';
+import { lostAnswers } from '../../common/methods/changing-methods.ts';
 import { callMethod } from '../../tests/support/call-method.ts';
 import { testTurns } from '../../tests/support/test-turns.ts';
 import { argumentsFor } from '../../tests/support/tool-arguments.ts';
@@ -35,6 +35,6 @@ test('what makes a second thing when it is called again is named, so that a pres
     }
   }
   expect([...making]).toContain('tasks.create');
-  const unnamed = [...making].filter((method) => !['once', 'secret'].includes(afterLostAnswer(method)));
+  const unnamed = [...making].filter((method) => !['once', 'secret'].includes(lostAnswers[method] ?? ''));
   expect(unnamed).toEqual(maySayAgain);
 });

@@ -17,8 +17,6 @@ export type Handler<Name extends Method> = (
 /** Who may call a method, and who answers. A variant's call has passed no schema: it checks its caller and keys. */
 interface Served<Name extends Method> extends Omit<RpcRule, 'params' | 'isLongList'> {
   run: Handler<Name>;
-  /** The parameters that hold what a person writes to agents. Secrets in them become handles before `run`. */
-  words?: readonly string[];
   forColleague?: Handler<Name>;
   forExternal?: Handler<Name>;
 }
@@ -39,20 +37,21 @@ export function registrar<Names extends Method>(
     const served = typeof table === 'function' ? table(registry) : table;
     for (const name of Object.keys(family) as Names[]) {
       const { fields, schema, isLongList } = family[name];
-      const { run, words, forColleague, forExternal, ...rule } = served[name];
+      const { run, forColleague, forExternal, ...rule } = served[name];
+      const words = Object.keys(fields).filter((key) => fields[key]?.shape.isWords);
       const reading =
         (handler: Handler<Names>): RpcVariant =>
         (sent, context) =>
           handler(readFields(fields, sent) as ParamsOf<Names>, context);
       const main = onCompanyViews(name, reading(run));
-      registry.add(name, { ...rule, params: schema, isLongList }, words ? takingWords(words, main) : main);
+      registry.add(name, { ...rule, params: schema, isLongList }, words.length > 0 ? takingWords(words, main) : main);
       if (forColleague) registry.addColleague(name, reading(forColleague));
       if (forExternal) registry.addExternal(name, reading(forExternal));
     }
   };
 }
 
-/** The one door for what the person writes to agents: `words` names the parameters that hold it. */
+/** The one door for what the person writes to agents: `words` names the parameters that hold it (`Field.words`). */
 function takingWords(words: readonly string[], run: RpcVariant): RpcVariant {
   return (sent, context) => {
     // A handle would confirm a password that a colleague only guessed.

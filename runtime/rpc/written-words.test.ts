@@ -23,6 +23,7 @@ async function company() {
     return [id, services.tasks.create({ title: 'Log in', assigneeId: ben, dependsOn: [id], createdBy: ben }).id];
   };
   const task = () => services.tasks.create({ title: 'Deploy', assigneeId: ben, createdBy: humanId }).id;
+  const said = () => services.chats.send({ conversationId, authorId: humanId, body: 'I wrote this by hand.' }).id;
   const spec = { kind: 'once', at: services.clock.now() + hourMs };
   /** Every way in which the person writes to agents besides a line, with a key in the words. */
   const ways = (key: string): [method: string, params: () => object][] => [
@@ -43,7 +44,9 @@ async function company() {
     ['agents.update', () => ({ id: ben, patch: { instructions: `Deploy with ${key}` } })],
     ['texts.setCompany', () => ({ id: 'company-how', text: `We deploy with ${key}` })],
     ['skills.save', () => ({ name: 'deploy', description: 'Deploys', body: `Use ${key}` })],
-    ['modes.save', () => ({ key: 'ops', name: 'Ops', description: 'Runs', instructions: `Use ${key}` })],
+    ['modes.save', () => ({ key: 'ops', name: 'Ops', description: `With ${key}`, instructions: `Use ${key}` })],
+    ['chats.create', () => ({ agentIds: [ben], firstMessage: `Use ${key}` })],
+    ['references.remember', () => ({ messageId: said(), why: `So nobody asks for ${key}` })],
     ['security.saveTopic', () => ({ mode: 'trust', topic: 'general', text: `Never share ${key}` })],
     ['calendar.add', () => ({ text: `Rotate ${key}`, startAt: services.clock.now() + hourMs, kind: 'event' })],
   ];

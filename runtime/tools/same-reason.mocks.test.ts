@@ -23,16 +23,17 @@ test('what no tool can do on this PC, `ot` refuses for the same reason', async (
   const { services, mara } = await testCompany();
   const tools = builtinToolGroups();
   const ways = new Set(tools.flatMap(({ needs }) => needs.byOt ?? []));
-  const lost = [...ways].flatMap((method) => {
-    const same = tools.filter(({ needs }) => needs.byOt?.includes(method));
-    const works = same.some(({ worksWhen }) => worksWhen?.here(services) !== false);
-    return works ? [] : { method, why: whyToolUnavailable(services, same[0]!) };
-  });
-  expect(lost.map(({ method }) => method)).toEqual(expect.arrayContaining(Object.keys(worksAlone)));
+  const sameAs = (method: Method) => tools.filter(({ needs }) => needs.byOt?.includes(method));
+  const lost = [...ways].filter((method) => sameAs(method).every(({ worksWhen }) => worksWhen));
+  // Here none of these works. A tool with another condition needs that to fail above, too, or its methods go untried.
+  const works = lost.filter((method) => sameAs(method).some(({ worksWhen }) => worksWhen?.here(services)));
+  expect(works).toEqual([]);
+  expect(lost).toEqual(expect.arrayContaining(Object.keys(worksAlone)));
 
   const url = 'https://example.com/';
   const registry = buildRpcRegistry();
-  for (const { method, why } of lost.filter((one) => !worksAlone[one.method])) {
+  for (const method of lost.filter((one) => !worksAlone[one])) {
+    const why = whyToolUnavailable(services, sameAs(method)[0]!);
     const given = Object.entries({ agentId: mara, url });
     const params = given.filter(([name]) => registry.ruleOf(method)?.params?.properties?.[name]);
     const call = callMethod(services, method, Object.fromEntries(params), callers.agent(mara));

@@ -16,7 +16,7 @@ export interface ChatAccess {
   chat: Conversation;
   /** A colleague's own row, while they are a member. */
   member?: Member;
-  /** Whatever is told of lines keeps to them, also how many there are: `chats.messages` takes them as they are. */
+  /** Whatever is told of lines keeps to them, also how many there are: `chats.messagesFor` does. */
   times: ReadTimes;
 }
 

@@ -6,7 +6,7 @@ import { secretIdOf } from '../../../common/secrets/secret-handles.ts';
 import { type BrowserStep, browserActions } from '../steps/browser-step.ts';
 import { targetName } from '../steps/resolve-target.ts';
 
-const words = is.text(300, { multiline: true }).maybe();
+const words = is.lines(300).maybe();
 const place = is.number(0, 20_000).maybe();
 
 /** What an agent says of one step. */
@@ -22,7 +22,7 @@ export const stepFields = {
   exact: is.boolean.maybe(),
   nth: is.integer(0, 500).maybe().about('Which match, from 0.'),
   value: is
-    .text(20_000, { allowEmpty: true, multiline: true })
+    .lines(20_000, { allowEmpty: true })
     .maybe()
     .about('Text to fill or type; a secret or 2FA code as "secret://<id>".'),
   values: is.texts(50, 300).maybe().about('Options to select.'),

@@ -16,7 +16,7 @@ export const evalTool = defineTool({
   name: 'browser.eval',
   description:
     'Evaluates a script expression in the page and returns its JSON result. For debugging; I act with browser.act and read with browser.find or snapshot.',
-  fields: { expression: is.text(4000, { multiline: true }), ...placeFields },
+  fields: { expression: is.lines(4000), ...placeFields },
   category: 'device',
   does: 'sends',
   ...ofBrowser,

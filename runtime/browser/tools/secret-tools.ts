@@ -34,7 +34,7 @@ export const saveShownSecretTool = defineTool({
   fields: {
     ref: is.text(24).about('The field, e.g. "e12".'),
     name: is.text(120),
-    description: is.text(4000, { multiline: true }).about('What it opens and when it is used.'),
+    description: is.lines(4000).about('What it opens and when it is used.'),
     kind: is.oneOf(['api_key', 'token', 'password', 'card', 'note']).maybe().about('Default from the field.'),
     replaces: is
       .text(200)

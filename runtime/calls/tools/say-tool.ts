@@ -15,9 +15,7 @@ export const sayTool = defineTool({
   description:
     "Gives the live call's voice something from anywhere: say (it says it in its words), know (a quiet fact for it) or correct (it corrects what it said wrongly). For work outside the call's chat; a post in the call's chat is the same as say.",
   fields: {
-    text: is
-      .text(mostChars, { multiline: true })
-      .about('What the voice should say, know or correct – plain words, ≤ 600 characters.'),
+    text: is.lines(mostChars).about('What the voice should say, know or correct – plain words, ≤ 600 characters.'),
     how: is
       .oneOf(['say', 'know', 'correct'])
       .maybe()

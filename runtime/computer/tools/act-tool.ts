@@ -61,12 +61,12 @@ export const actTool = screenTool({
     role: is.text(40).maybe(),
     action: is.oneOf([...elementActions, 'focus_window']),
     value: is
-      .text(10_000, { allowEmpty: true, multiline: true })
+      .lines(10_000, { allowEmpty: true })
       .maybe()
       .about('set_value text; toggle on/off; for select, the choice of a drop-down; scroll direction.'),
     expect: is
       .record({
-        value: is.text(undefined, { allowEmpty: true, multiline: true }).maybe(),
+        value: is.lines(undefined, { allowEmpty: true }).maybe(),
         toggle: is.oneOf(['on', 'off']).maybe(),
         expanded: is.boolean.maybe(),
         selected: is.boolean.maybe(),

@@ -36,7 +36,7 @@ export const reportTool = defineTool({
     "Reports to Tamsel's maker: when something in the app fails, or the person says the app cannot do something. I send a bug, a missing ability, an idea or praise, with the screen or images where they help. I keep it anonymous: no names, e-mail addresses, keys or file contents, only what failed and how. The maker gets everything in it, so I cover whatever private shows in an image with blocks, which are painted black before anything leaves this PC. At most 5 a day, each problem once.",
   fields: {
     kind: is.oneOf(reportKinds).about('"change" is a missing or different ability.'),
-    text: is.text(8000, { multiline: true }).schema({ minLength: 5 }),
+    text: is.lines(8000).schema({ minLength: 5 }),
     screen: is.boolean.maybe().about('Adds the screen of this PC as it is when the report is sent.'),
     fileIds: is.list(filledText(1000), reportLimits.images).maybe().about('Stored images.'),
     paths: is.list(filledText(1024), reportLimits.images).maybe().about('Image files on this PC.'),

@@ -13,6 +13,7 @@ import type { Services } from '../../services.ts';
 import { cameFromElsewhere } from '../../storage/arrived.ts';
 import { ConversationStore } from '../../storage/chats/conversation-store.ts';
 import { AgentActivity } from '../../turns/agent-activity.ts';
+import type { ChatAccess } from '../../visibility/chat-access.ts';
 import { originOf } from '../../visibility/company-chats.ts';
 import { knownMemberName } from '../../visibility/member-names.ts';
 import { chatsOfTask } from '../task-rooms/task-room.ts';
@@ -203,8 +204,13 @@ export class ChatService {
     return this.message(id) ?? throwNotFound('Message', { messageId: id });
   }
 
+  /** For the app's own work. Whoever calls gets what `messagesFor` gives. */
   messages(chatId: string, options?: PageOptions): Message[] {
-    return this.messageStore.page(chatId, options);
+    return this.messageStore.page(chatId, 'all', options);
+  }
+
+  messagesFor({ chat, times }: Pick<ChatAccess, 'chat' | 'times'>, options?: PageOptions): Message[] {
+    return this.messageStore.page(chat.id, times, options);
   }
 
   /** A mark never passes the chat's last line: it would hide the lines still to come. */

@@ -29,7 +29,7 @@ export const recordPhoneInputTool = defineTool({
   fields: {
     name: is.text(120).schema({ minLength: 2 }).about('Catalog name, e.g. "S9 unlock pattern".'),
     description: is
-      .text(1500, { multiline: true })
+      .lines(1500)
       .schema({ minLength: 10 })
       .about(
         'The app or screen and its layout in words, so a later replay finds the same screen ("Lock screen of the S9, 3×3 pattern dots in the lower half"). Never the input itself.',

@@ -120,7 +120,7 @@ export const typeOnPhoneTool = defineTool({
   name: 'phone.type',
   description: 'Types text into the focused field on the phone. Over ADB only ASCII, through the Tamsel app any text.',
   fields: {
-    text: is.text(2000, { multiline: true }).schema({ minLength: 1 }).about('Newlines press Enter.'),
+    text: is.lines(2000).schema({ minLength: 1 }).about('Newlines press Enter.'),
     serial: serialField,
   },
   ...ofPhone,

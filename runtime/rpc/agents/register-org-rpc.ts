@@ -215,10 +215,9 @@ export const registerOrgRpc = registrar(orgMethods, {
   'agents.create': {
     agent: ({ deviceId }) => (deviceId ? 'setup' : 'team'),
     colleague: 'ceo',
-    words: ['instructions'],
     run: createAgent,
   },
-  'agents.update': { agent: changesAgent, colleague: 'ceo', words: ['patch'], run: updateAgent },
+  'agents.update': { agent: changesAgent, colleague: 'ceo', run: updateAgent },
   'agents.newPortrait': { agent: switchUnlessSelf('setup'), colleague: 'ceo', run: newPortrait },
   'agents.voices': { agent: 'open', colleague: 'ceo', run: listVoices },
   'agents.voiceSample': { agent: 'setup', colleague: 'ceo', run: voiceSample },

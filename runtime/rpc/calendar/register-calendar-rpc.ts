@@ -89,7 +89,7 @@ const addCaldav: Handler<'calendar.addCaldav'> = (params, { services }) =>
 
 export const registerCalendarRpc = registrar(calendarMethods, {
   'calendar.list': { agent: 'open', run: listCalendar },
-  'calendar.add': { agent: 'open', words: ['text'], run: addEntry },
+  'calendar.add': { agent: 'open', run: addEntry },
   'calendar.move': { agent: 'open', run: moveEntry },
   'calendar.remove': { agent: 'person-secure', run: removeEntry },
   'calendar.person': { agent: 'open', secure: true, run: getPersonCalendar },

@@ -228,7 +228,7 @@ export const registerChatsRpc = registrar(
     'chats.export': { agent: writesToDir, script: 'settings', secure: true, run: exportChosenChats },
     'notes.get': { agent: 'open', script: true, colleague: 'member', run: getNotes },
     'notes.meta': { agent: 'open', script: true, colleague: 'member', run: getNotesMeta },
-    'notes.save': { agent: 'open', colleague: 'member', words: ['text'], run: saveNotes },
+    'notes.save': { agent: 'open', colleague: 'member', run: saveNotes },
     'sync.receipts': { agent: 'open', run: getReceipts },
   },
 );

@@ -22,7 +22,7 @@ const sendFields = messageMethods['messages.send'].fields;
 
 const lineFields = {
   conversationId: sendFields.conversationId,
-  body: is.text(externalLimits.bodyLength, { multiline: true, allowEmpty: true }),
+  body: is.lines(externalLimits.bodyLength, { allowEmpty: true }),
   attachments: sendFields.attachments,
   mentions: is.ids(20).maybe(),
   replyTo: sendFields.replyTo,

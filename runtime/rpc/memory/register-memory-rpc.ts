@@ -89,10 +89,10 @@ export const registerKnowledgeRpc = registrar(
     'privacy.purgeProviderHistory': { agent: 'setup', secure: true, run: purgeProviderHistory },
     'skills.list': { agent: 'open', run: getSkills },
     'skills.open': { agent: 'setup', secure: true, run: openSkill },
-    'skills.save': { agent: 'setup', words: ['description', 'body'], run: writeSkill },
+    'skills.save': { agent: 'setup', run: writeSkill },
     'skills.delete': { agent: 'setup', secure: true, run: deleteSkill },
     'modes.list': { agent: 'open', run: getModes },
-    'modes.save': { agent: 'setup', secure: true, words: ['instructions'], run: writeMode },
+    'modes.save': { agent: 'setup', secure: true, run: writeMode },
     'modes.delete': { agent: 'setup', secure: true, run: deleteMode },
   },
 );

@@ -145,16 +145,16 @@ const setsHome: AgentNeed = ({ agentId, home }, callerId) => {
 export const registerAgentCoreRpc = registrar(agentFolderMethods, {
   'agents.core': { agent: 'open', run: getAgentFolder },
   'agents.setHome': { agent: setsHome, secure: true, run: setHome },
-  'agents.setHuman': { agent: 'setup', words: ['text'], run: setHuman },
+  'agents.setHuman': { agent: 'setup', run: setHuman },
 });
 
 export const registerTextsRpc = registrar(textMethods, {
   'texts.feed': { agent: 'open', run: getTextFeed },
   'texts.check': { agent: 'setup', run: checkTextFeed },
   'texts.company': { agent: 'open', run: companyTexts },
-  'texts.setCompany': { agent: 'setup', secure: true, words: ['text'], run: setCompanyText },
+  'texts.setCompany': { agent: 'setup', secure: true, run: setCompanyText },
   'agents.prompt': { agent: 'open', run: agentPromptView },
-  'agents.setText': { agent: switchUnlessSelf('setup', 'agentId'), secure: true, words: ['text'], run: setAgentText },
+  'agents.setText': { agent: switchUnlessSelf('setup', 'agentId'), secure: true, run: setAgentText },
 });
 
 /** Empty for a text that only repeats the standard, so that the agent goes on following it. */

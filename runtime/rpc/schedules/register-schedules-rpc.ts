@@ -59,7 +59,7 @@ const updateSchedule: Handler<'schedules.update'> = (params, context) => {
 
 export const registerSchedulesRpc = registrar(scheduleMethods, {
   'schedules.list': { agent: 'open', run: listSchedules },
-  'schedules.update': { agent: 'open', words: ['title', 'body'], run: updateSchedule },
+  'schedules.update': { agent: 'open', run: updateSchedule },
   'schedules.preview': { agent: 'open', run: previewSchedule },
   'schedules.delete': { agent: 'open', run: deleteSchedule },
 });

@@ -45,7 +45,7 @@ const listOpenApps: Handler<'security.apps'> = (_, { services }) => services.com
 
 export const registerSecurityRpc = registrar(securityMethods, {
   'security.topics': { agent: 'open', run: listTopics },
-  'security.saveTopic': { agent: 'person', secure: true, words: ['text'], run: saveTopic },
+  'security.saveTopic': { agent: 'person', secure: true, run: saveTopic },
   'security.saveTrustAgreement': { agent: 'setup', secure: true, run: saveTrustAgreement },
   'security.requests': { agent: 'open', run: listRequests },
   // Whether a yes lasts, the gate knows.

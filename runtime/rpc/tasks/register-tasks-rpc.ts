@@ -1,7 +1,6 @@
 import { declineFromReason } from '../../../common/blocks/answers/decline.ts';
 import { rejectParam } from '../../../common/fields/params.ts';
 import { humanId } from '../../../common/ids.ts';
-import { wordings } from '../../../common/methods/task-fields.ts';
 import { taskMethods } from '../../../common/methods/tasks.ts';
 import { todoMethods } from '../../../common/methods/todos.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
@@ -100,19 +99,18 @@ export const registerTasksRpc = registrar(taskMethods, {
   'tasks.get': { agent: 'open', script: true, run: getTask, forColleague: getColleagueTask },
   'tasks.create': {
     agent: 'open',
-    words: [...wordings, 'plan'],
     run: createTask,
     forColleague: createColleagueTask,
   },
-  'tasks.addLine': { agent: 'open', words: ['text'], run: addLine, forColleague: addColleagueLine },
-  'tasks.update': { agent: 'open', words: ['patch'], run: updateTask, forColleague: updateColleagueTask },
-  'tasks.give': { agent: 'open', words: ['note'], run: giveTask, forColleague: giveColleagueTask },
+  'tasks.addLine': { agent: 'open', run: addLine, forColleague: addColleagueLine },
+  'tasks.update': { agent: 'open', run: updateTask, forColleague: updateColleagueTask },
+  'tasks.give': { agent: 'open', run: giveTask, forColleague: giveColleagueTask },
   'tasks.undo': { agent: 'open', run: undoTask, forColleague: undoColleagueTask },
-  'tasks.finish': { agent: 'open', words: ['note'], run: finishTask, forColleague: finishColleagueTask },
-  'tasks.answerCard': { agent: 'open', words: ['reply', 'choice'], run: answerTaskCard },
+  'tasks.finish': { agent: 'open', run: finishTask, forColleague: finishColleagueTask },
+  'tasks.answerCard': { agent: 'open', run: answerTaskCard },
   'tasks.laterCard': { agent: 'open', run: putCardOff },
   'tasks.handOverItem': { agent: 'open', run: handOverItem },
-  'tasks.runAgain': { agent: 'open', words: ['title'], run: runTaskAgain },
+  'tasks.runAgain': { agent: 'open', run: runTaskAgain },
   'tasks.delete': { agent: 'open', run: deleteTask },
 });
 
@@ -122,7 +120,7 @@ export const registerTodosRpc = registrar(todoMethods, {
   'todos.snooze': { agent: 'open', run: snoozeTodo },
   'todos.typed': { agent: 'person', lasts: false, run: noteTyped, forColleague: noteColleagueTyped },
   'todos.stopRepeating': { agent: 'open', run: stopRepeatingTodo },
-  'todos.decline': { agent: 'open', words: ['reason'], run: declineTodo, forColleague: declineColleagueTodo },
+  'todos.decline': { agent: 'open', run: declineTodo, forColleague: declineColleagueTodo },
   'todos.remove': { agent: 'open', run: removeTodo },
 });
 

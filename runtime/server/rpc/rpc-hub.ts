@@ -2,7 +2,7 @@ import { errorData } from '../../../common/error-data.ts';
 import { type ErrorData, errorText, OstrelError } from '../../../common/errors.ts';
 import { isId } from '../../../common/ids.ts';
 import type { JsonObject } from '../../../common/json.ts';
-import { afterLostAnswer } from '../../../common/methods/changing-methods.ts';
+import { lostAnswers } from '../../../common/methods/changing-methods.ts';
 import { type CallerScope, isTrustedScope, type RpcFrame, type RpcReply, tooManyAtOnce } from '../../../common/rpc.ts';
 import { mebibyte } from '../../../common/sizes.ts';
 import { dayMs } from '../../../common/time/durations.ts';
@@ -256,7 +256,7 @@ class AnsweredCalls {
   /** Nothing for a call without such an id, or one that may be carried out again. */
   named(scope: CallerScope, method: unknown, once: unknown): RpcContext['onlyOnce'] {
     if (typeof method !== 'string' || !isId(once, 'once')) return undefined;
-    if (!['once', 'secret'].includes(afterLostAnswer(method))) return undefined;
+    if (!['once', 'secret'].includes(lostAnswers[method] ?? '')) return undefined;
     return (work) => this.#run(JSON.stringify([callerId(scope), method, once]), work);
   }
 

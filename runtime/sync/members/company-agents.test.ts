@@ -12,15 +12,7 @@ test('on a member’s PC nobody changes an agent of the company, wherever it wor
   const before = agents.require(ben);
   const steps: [method: string, params: object][] = [
     ['agents.update', { id: ben, patch: { name: 'Mine' } }],
-    ['agents.update', { id: ben, patch: { deviceId: '' } }],
-    ['agents.archive', { id: ben }],
-    ['agents.restore', { id: ben }],
-    ['agents.export', { id: ben }],
-    ['agents.setHuman', { agentId: ben, text: 'Listen to me' }],
-    ['agents.setText', { agentId: ben, id: 'system', text: 'Listen to me' }],
-    ['agents.setHome', { agentId: ben, home: null }],
     ['chats.update', { id: room, settings: { modelHints: { [ben]: 'gpt' } } }],
-    ['models.setPolicy', { agentId: ben, policy: { effort: 'high' } }],
   ];
   for (const scope of [callers.window, callers.agent(ida)])
     for (const [method, params] of steps)

@@ -13,7 +13,7 @@ import { isPcWindow } from '../platform.ts';
 import type { Refusal } from './access-mark.ts';
 import { HeldTopics, topicBatches } from './held-topics.ts';
 import { Listeners } from './listeners.ts';
-import { lostAnswerOf } from './lost-answers.ts';
+import { lostAnswers } from './lost-answers.ts';
 import type { PageEvents } from './page-events.ts';
 import { RequestQueue } from './request-queue.ts';
 import { isPassingFailure, linkLost, RpcError } from './rpc-error.ts';
@@ -124,7 +124,7 @@ export class RpcClient {
       (id) => {
         const request: RpcRequest = dropUndefined({ id: Number(id), ...asked });
         checkSize(request);
-        if (asked.once || lostAnswerOf(asked.method) === 'again') meta.again = request;
+        if (asked.once || lostAnswers[asked.method] === 'again') meta.again = request;
         if (link) this.#send(link, request);
         else this.#wait(request);
       },

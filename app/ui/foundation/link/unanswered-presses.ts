@@ -2,7 +2,7 @@ import { newId } from '../../../../common/ids.ts';
 import { asNumber, asObject, asText, isPlainObject } from '../../../../common/json.ts';
 import { minuteMs } from '../../../../common/time/durations.ts';
 import { readLocalJson, writeLocal } from '../storage/local-store.ts';
-import { lostAnswerOf } from './lost-answers.ts';
+import { lostAnswers } from './lost-answers.ts';
 
 const key = 'ot.presses';
 /** After that, the same words are meant anew. */
@@ -20,7 +20,7 @@ let secretPresses: Record<string, unknown> = {};
  * secret.
  */
 export function pressOf(method: string, params: unknown): Press | undefined {
-  const lost = lostAnswerOf(method);
+  const lost = lostAnswers[method];
   const isSecret = lost === 'secret';
   if (!isSecret && lost !== 'once') return undefined;
   const { clientId: _, ...said } = isPlainObject(params) ? params : {};

@@ -54,7 +54,7 @@ const recordInputTool = screenTool({
   fields: {
     name: is.text(120).schema({ minLength: 2 }).about('Catalog name, e.g. "Banking app PIN pad".'),
     description: is
-      .text(1500, { multiline: true })
+      .lines(1500)
       .schema({ minLength: 10 })
       .about(
         'The app or window and its layout in words, so a later replay finds the same window ("Bank app sign-in window, 3×4 number pad in the middle"). Never the input itself.',

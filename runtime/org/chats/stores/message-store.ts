@@ -18,8 +18,6 @@ export interface PageOptions {
   afterSeq?: number;
   beforeSeq?: number;
   limit?: number;
-  /** Of a reader's `ChatAccess`. */
-  times?: ReadTimes;
 }
 
 export interface SearchOptions {
@@ -163,8 +161,8 @@ export class MessageStore {
     return rows.at(-1)?.seq;
   }
 
-  /** In ascending order: the first lines above `afterSeq`, else the last ones below `beforeSeq`. */
-  page(chatId: string, { afterSeq, beforeSeq, limit = 50, times = 'all' }: PageOptions = {}): Message[] {
+  /** In ascending order: the first lines above `afterSeq`, else the last ones below `beforeSeq`. `times` are its reader's. */
+  page(chatId: string, times: ReadTimes, { afterSeq, beforeSeq, limit = 50 }: PageOptions = {}): Message[] {
     const size = clamp(Math.floor(limit) || 1, 1, maxPage);
     // What was said while they were away fills no page, or its reader would take the next for the first. Before they first
     // joined there is no next one, so a page back looks no further.

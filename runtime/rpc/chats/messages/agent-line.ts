@@ -15,7 +15,7 @@ const personsOnly = ['model', 'effort', 'pin', 'speech', 'secrets', 'ultra', 'ma
 
 const agentLineFields = {
   ...messageMethods['messages.send'].fields,
-  body: is.text(60_000, { multiline: true, allowEmpty: true }),
+  body: is.lines(60_000, { allowEmpty: true }),
   mentions: is.memberIds(20).maybe(),
 };
 

@@ -142,9 +142,7 @@ const listMessages: Handler<'messages.list'> = (params, context) => {
   const page =
     params.afterSeq === undefined
       ? messagePage(services, access, readUpperBound(params, services, access), limit, settledOnly)
-      : services.chats
-          .messages(access.chat.id, { afterSeq: params.afterSeq, limit, times: access.times })
-          .filter(isShown);
+      : services.chats.messagesFor(access, { afterSeq: params.afterSeq, limit }).filter(isShown);
   return page.map((line) => caller.message(line));
 };
 
@@ -161,7 +159,7 @@ export const registerMessagesRpc = registrar(messageMethods, {
   'messages.delete': { agent: 'open', colleague: 'member', run: deleteMessage },
   'messages.stop': { agent: 'open', colleague: 'member', run: stopMessages },
   'messages.retry': { agent: 'open', run: retryMessage },
-  'messages.schedule': { agent: 'open', script: true, words: ['body'], run: scheduleMessage },
+  'messages.schedule': { agent: 'open', script: true, run: scheduleMessage },
 });
 
 function readUpperBound(
@@ -185,7 +183,7 @@ function messagePage(
   settledOnly: boolean,
 ): Message[] {
   for (let asked = limit; ; ) {
-    const page = chats.messages(access.chat.id, { beforeSeq, limit: asked, times: access.times });
+    const page = chats.messagesFor(access, { beforeSeq, limit: asked });
     const kept = settledOnly ? page.filter(({ state }) => state !== 'streaming') : page;
     if (kept.length >= limit || page.length < asked || asked >= maxPage) return kept.slice(-limit);
     asked = limit + page.length - kept.length;

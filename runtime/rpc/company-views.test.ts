@@ -1,0 +1,68 @@
+import { expect, test } from 'vitest';
+import { humanId } from '../../common/ids.ts';
+import { fateOnMembersPc } from '../../common/methods/changing-methods.ts';
+import { callers, callMethod } from '../../tests/support/call-method.ts';
+import { argumentsFor } from '../../tests/support/tool-arguments.ts';
+import { CompanyOfMembers } from '../sync/members/company-of-members.test-support.ts';
+import { buildRpcRegistry } from './registrars.ts';
+
+test('on a member’s PC, what is the company’s is never changed there alone, whoever calls', async () => {
+  const { company, home, anns, ann } = await CompanyOfMembers.start();
+  const { agents, chats, tasks } = home.services;
+  const mara = agents.create({ name: 'Mara', createdBy: humanId }).id;
+  const chat = chats.create({ title: 'Launch', agentIds: [mara], people: [ann], createdBy: humanId }).id;
+  const line = chats.send({ conversationId: chat, authorId: humanId, body: 'Hello' }).id;
+  const task = tasks.create({ title: 'Deploy', createdBy: ann, assigneeId: mara, conversationId: chat }).id;
+  await company.meet();
+  // What is asked of the company fails at once.
+  for (const pc of company.pcs) if (pc !== anns) anns.cut(pc);
+  const { services } = anns;
+  const diarist = services.agents.create({ name: 'Diarist', createdBy: humanId }).id;
+  const own = () => services.agents.create({ name: 'Aide', createdBy: humanId }).id;
+
+  const changed = new Set<string>();
+  const companys = () =>
+    JSON.stringify([
+      services.agents.get(mara),
+      services.agentCore.texts(mara),
+      services.chats.get(chat),
+      services.chats.members(chat),
+      services.chats.message(line),
+      services.tasks.repo.get(task),
+    ]);
+  let before = companys();
+  expect(before).not.toContain('null');
+  const registry = buildRpcRegistry();
+  const fates = ['never', 'asked', 'held'];
+  const methods = registry.methods().filter((name) => fates.includes(fateOnMembersPc(name) ?? ''));
+  const deletes = (method: string) => Number(method.endsWith('delete'));
+  for (const method of methods.sort((a, b) => deletes(a) - deletes(b)))
+    for (const [who, scope] of Object.entries({ ...callers, agent: callers.agent(diarist) })) {
+      if (typeof scope === 'function') continue;
+      for (const id of [mara, chat, line, task, own()]) {
+        const ids = {
+          conversation: chat,
+          agent: mara,
+          successor: mara,
+          manager: mara,
+          message: line,
+          task,
+          to: mara,
+          id,
+        };
+        for (const given of argumentsFor({ inputSchema: registry.ruleOf(method)?.params ?? {} }, ids)) {
+          await callMethod(services, method, given, scope).catch(() => {});
+          const now = companys();
+          if (now !== before) changed.add(`${method}, by ${who}`);
+          before = now;
+        }
+      }
+    }
+  expect([...changed]).toEqual([]);
+
+  // What an agent at work here has itself goes to the company with its end.
+  const its = services.tasks.create({ title: 'Test', createdBy: humanId, assigneeId: diarist }).id;
+  services.kv.set('sync.origin', `tasks/${its}`, home.id, company.clock.now());
+  await callMethod(services, 'tasks.finish', { id: its }, callers.agent(diarist));
+  expect(services.tasks.require(its).status).toBe('done');
+});
