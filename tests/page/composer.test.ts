@@ -43,8 +43,8 @@ test('by keys alone: a mention, a reply, commands, and a line that is too long',
   await expect.poll(() => storedBodies(runtime, chatId)).toEqual(['Ask @Anna now', 'Hurry', '/Task is a word']);
 });
 
-test('a chosen file and a pasted picture go with the line', async () => {
-  const { page, chat, button, item, lastLine } = await openTeamChat(phoneScreen);
+test('a chosen file and a pasted picture go with the line, and with a task', async () => {
+  const { runtime, page, chat, button, item, lastLine } = await openTeamChat(phoneScreen);
   await button('Add').tap();
   const [chooser] = await Promise.all([page.waitForEvent('filechooser'), item('Files').tap()]);
   await chooser.setFiles({ name: 'plan.txt', mimeType: 'text/plain', buffer: Buffer.from('The plan') });
@@ -61,6 +61,17 @@ test('a chosen file and a pasted picture go with the line', async () => {
   await expect
     .poll(lastLine)
     .toMatchObject({ attachments: [{ name: 'plan.txt' }, { name: 'shot.png', mime: 'image/png' }] });
+
+  await button('Add').tap();
+  const [another] = await Promise.all([page.waitForEvent('filechooser'), item('Files').tap()]);
+  await another.setFiles({ name: 'list.txt', mimeType: 'text/plain', buffer: Buffer.from('The list') });
+  const file = page.getByRole('button', { name: /Remove list.txt/ });
+  await file.waitFor();
+  await chat.field.fill('/task Read it');
+  await button('Send').tap();
+  await file.waitFor({ state: 'detached' });
+  const files = async () => (await runtime.call('tasks.list', {})).map((task) => task.files?.map(({ name }) => name));
+  expect(await files()).toEqual([['list.txt']]);
 });
 
 test('files dropped anywhere on the chat are attached; only a recording may be over 20 MB', async () => {
