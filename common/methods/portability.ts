@@ -11,7 +11,7 @@ export const portabilityMethods = {
     {
       id: is.id,
       includeKnowledge: is.boolean.maybe(),
-      includeLines: is.boolean.maybe().about("The owner's own lines to the agent."),
+      includeLines: is.boolean.maybe().about('What the owner has told the agent alone.'),
     },
   ),
   'system.backup': method<BackupMade>().takesOnly(

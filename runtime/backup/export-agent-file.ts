@@ -8,6 +8,7 @@ import { isHeldFile } from '../../machine/files/held-files.ts';
 import { noteHasEnded } from '../memory/knowledge/note-end.ts';
 import type { Services } from '../services.ts';
 import { agentFiles, agentFolderPath } from '../storage/agent-folder.ts';
+import { isRejectedFile } from '../storage/text-files/rejected-file.ts';
 
 const limits = { files: 200, fileBytes: 256 * 1024, notes: 500 };
 /** What the agent read and did last: other people's words, and the person's own work. */
@@ -17,7 +18,7 @@ const textFile = /\.(?:md|json|txt|ya?ml)$/i;
 /** What goes along. */
 export interface AgentExport {
   includeKnowledge?: boolean;
-  /** The owner's own lines to the agent. */
+  /** What the owner has told the agent alone. */
   includeLines?: boolean;
 }
 
@@ -32,14 +33,20 @@ export async function exportAgentFile(
   const mask = (text: string) => maskKeyPatterns(secrets.redact(text));
   const masked = <Value>(value: Value): Value =>
     JSON.parse(JSON.stringify(value), (_, inner) => (typeof inner === 'string' ? mask(inner) : inner));
-  const texts = await folderTexts(services, agentId, [...ofLastTurn, ...(includeLines ? [] : [agentFiles.human])]);
+  const instructions = agents.instructions(agentId).readBy({ isOwner: includeLines });
+  const isLeftOut = (path: string) =>
+    ofLastTurn.includes(path) || (!includeLines && (path === agentFiles.human || isRejectedFile(path)));
+  const texts = await folderTexts(services, agentId, isLeftOut, (path, text) => {
+    if (path === agentFiles.manifest) return withoutPlace(text);
+    return path === agentFiles.system && !includeLines ? `${instructions}\n` : text;
+  });
   const notes = includeKnowledge ? await validNotes(services, agentId) : [];
   const content = {
     format: 'ostrel-agent',
     version: 4,
     exportedAt: clock.now(),
     agent: {
-      ...masked({ name, role, mode, instructions: agents.instructions(agentId, 'owner'), skills, modelPolicy }),
+      ...masked({ name, role, mode, instructions, skills, modelPolicy }),
       avatar,
     },
     files: Object.fromEntries(texts.map((pathAndText) => masked(pathAndText))),
@@ -64,7 +71,8 @@ function exportName(name: string): string {
 async function folderTexts(
   { paths }: Pick<Services, 'paths'>,
   agentId: string,
-  leftOut: readonly string[],
+  isLeftOut: (path: string) => boolean,
+  asSent: (path: string, text: string) => string,
 ): Promise<[path: string, text: string][]> {
   const top = agentFolderPath(paths.data, agentId);
   const texts: [string, string][] = [];
@@ -72,15 +80,14 @@ async function folderTexts(
     const file = join(top, path);
     const { size, nlink } = await lstat(file);
     if (size > limits.fileBytes || (nlink > 1 && isHeldFile(file))) return;
-    const text = await readFile(file, 'utf8');
-    texts.push([path, path === agentFiles.manifest ? withoutPlace(text) : text]);
+    texts.push([path, asSent(path, await readFile(file, 'utf8'))]);
   };
   const takeFolder = async (folder: string) => {
     const entries = await readdir(join(top, folder), { withFileTypes: true }).catch(() => []);
     for (const entry of entries.sort((a, b) => (a.name < b.name ? -1 : 1))) {
       if (texts.length >= limits.files) return;
       const path = folder ? `${folder}/${entry.name}` : entry.name;
-      if (entry.name.startsWith('.') || leftOut.includes(path)) continue;
+      if (entry.name.startsWith('.') || isLeftOut(path)) continue;
       if (entry.isDirectory()) await takeFolder(path);
       else if (entry.isFile() && textFile.test(entry.name)) await takeFile(path).catch(() => {});
     }

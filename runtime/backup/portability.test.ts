@@ -25,6 +25,7 @@ test('an agent’s file has its texts and valid notes, masked, and nothing hidde
   await secrets.save({ id: 'bank', label: 'Bank', kind: 'password', value: secret });
   const { id } = agents.create({ name: 'Orla / Sales!', createdBy: 'human' });
   agents.update(id, { instructions: `Say ${secret}.` });
+  agents.update(id, { instructions: `Say ${secret}.\n\nMy father drinks.` }, 'agent');
   const many = Array.from({ length: 250 }, (_, n) => [`z/${String(n).padStart(3, '0')}.txt`, 'x']);
   writeFiles(join(paths.data, 'agents', id), {
     'agent.json': JSON.stringify({ id, home: '/srv', label: 'Sales' }),
@@ -33,6 +34,7 @@ test('an agent’s file has its texts and valid notes, masked, and nothing hidde
     '.notes/a.md': 'x',
     'large.md': 'x'.repeat(300_000),
     'HUMAN.md': 'My mother is ill.',
+    'HUMAN.rejected.md': 'My sister is in debt.',
     'last-prompt.md': 'x',
     'last-run.md': 'x',
     ...Object.fromEntries(many),
@@ -61,8 +63,9 @@ test('an agent’s file has its texts and valid notes, masked, and nothing hidde
   const without = await call('agents.export', { id, includeKnowledge: false });
   expect(JSON.parse(String(await files.read(without.id))).knowledge).toEqual([]);
   const withLines = await call('agents.export', { id, includeLines: true });
-  const linesIn = async (one: StoredFile) => String(await files.read(one.id)).includes('My mother is ill');
-  expect([await linesIn(file), await linesIn(withLines)]).toEqual([false, true]);
+  const linesIn = async (one: StoredFile) => String(await files.read(one.id)).match(/My (mother|father|sister)/g);
+  expect(await linesIn(file)).toBeNull();
+  expect(new Set(await linesIn(withLines))).toEqual(new Set(['My mother', 'My father', 'My sister']));
 });
 
 test('one backup runs at a time, and a restore takes its folder or its manifest', async () => {

@@ -15,8 +15,8 @@ test('every template hires an agent with a shipped mode and whole instructions',
     const agent = agents.create({ template: key, createdBy: 'human' });
     expect(template.description, key).not.toBe('');
     expect(modes.get(agent.mode).key, key).toBe(template.mode);
-    expect(agents.instructions(agent.id, 'owner'), key).toMatch(/^## My role\n.+## What I have here\n/s);
-    expect(agents.instructions(agent.id, 'owner'), key).toContain(template.instructions);
+    expect(agents.instructions(agent.id).forOwnerAlone(), key).toMatch(/^## My role\n.+## What I have here\n/s);
+    expect(agents.instructions(agent.id).forOwnerAlone(), key).toContain(template.instructions);
   }
   expect(log.problems()).toEqual([]);
 });

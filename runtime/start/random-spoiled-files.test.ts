@@ -40,7 +40,7 @@ async function playCrashes(seed: number): Promise<void> {
     const { settings, agents, apps } = runtime.services;
     return {
       name: settings.get().profile.name,
-      instructions: agents.instructions(agentId, 'owner'),
+      instructions: agents.instructions(agentId).forOwnerAlone(),
       app: apps.connectors()[0]?.name ?? '',
     };
   };

@@ -87,7 +87,7 @@ test('whatever the person changes while an agent is at work stays when it change
   ];
   for (const [tool, args] of steps) expect([tool, (await call(tool, args)).isError]).toEqual([tool, false]);
   const text = `I sell cruises.\n\n${theirs}`;
-  expect([agents.instructions(mara, 'owner'), skills.get('sell', mara)?.body.trim()]).toEqual([text, text]);
+  expect([agents.instructions(mara).forOwnerAlone(), skills.get('sell', mara)?.body.trim()]).toEqual([text, text]);
   expect(agents.require(mara).skills).toEqual(['mail', 'maps']);
   expect(modes.get('shop')).toMatchObject({ instructions: text, skills: ['mail', 'maps'], tools: ['*', '!shell.*'] });
   const { notes, ledger } = tasks.require(id);

@@ -157,10 +157,11 @@ export class TalkerVoice {
 
   #moment({ needs, speaker }: TalkerCall): string {
     const { hub, digest } = this.services.calls.live;
-    const lines = workLinesFor(this.services, needs.chatId, digest, speaker.bound.nearby);
+    const { chatId } = needs;
+    const lines = workLinesFor(this.services, chatId, digest, speaker.bound.nearby);
     const present = hub.get(needs.callId)?.withRole('in') ?? [];
     const atWork = present.flatMap(({ agentId, name, held }) => (held ? [] : (lines.line(agentId, name) ?? [])));
-    return callNow('freeVoice', { services: this.services, agentId: speaker.agentId, atWork });
+    return callNow('freeVoice', { services: this.services, chatId, agentId: speaker.agentId, atWork });
   }
 
   #model(chatId: string, { agentId, team, bound }: TalkerSpeaker): TextConversation {

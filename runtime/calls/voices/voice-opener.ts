@@ -182,10 +182,11 @@ function joinCall(
 
 /** The voice knows how things stand, though nobody speaks with it for a while. */
 function tellNow(services: Services, timers: Timers, voice: HeldVoice): () => void {
+  const { chatId, agentId } = voice.plan;
   let timer: unknown;
   const tell = () => {
     timer = timers.set(tell, minuteMs - (services.clock.now() % minuteMs));
-    const inform = () => voice.inform(callNow('liveVoice', { services }), 'now');
+    const inform = () => voice.inform(callNow('liveVoice', { services, chatId, agentId }), 'now');
     guarded(services.log, 'call voice not told how things stand', inform, { callId: voice.plan.callId });
   };
   tell();

@@ -38,7 +38,7 @@ export function voicePlan(
   const speed = speedFor(candidate.offer.id, ownSpeed);
   const plan = { chatId, callId, key, agentId, leg, candidate };
   if (!isPersonSource(leg.source))
-    return { ...plan, config: { voice, speed, instructions: outsideInstructions(services, agentId) } };
+    return { ...plan, config: { voice, speed, instructions: outsideInstructions(services, agentId, chatId) } };
   const isTalker = candidate.offer.id === 'talker';
   const instructions = isTalker ? '' : voiceBrief(services, call, key, services.calls.live.digest);
   return { ...plan, config: { voice, speed, instructions, vocabulary: vocabularyOf(services) } };

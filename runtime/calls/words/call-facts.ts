@@ -11,14 +11,21 @@ import { nameHere } from '../../visibility/member-names.ts';
 import { type HandedOver, newLines, stopText, titleChars } from '../work/call-texts.ts';
 import type { CallView } from '../work/call-view.ts';
 
-/** Who is told during a call how things stand, and what their words are made of. */
+/** What every fact can be made of. `agentId`: who is told it, or speaks. */
+interface InCall {
+  services: Services;
+  chatId: string;
+  agentId: string;
+}
+
+/** Who is told during a call how things stand, and what else their words are made of. */
 interface Hearers {
   /** The free voice, before each of its answers. `atWork`: a line for each of the call's agents that works. */
-  freeVoice: { services: Services; agentId: string; atWork: readonly string[] };
+  freeVoice: InCall & { atWork: readonly string[] };
   /** A live voice, at its beginning and within a minute of a change. Its instructions may be as old as the call. */
-  liveVoice: { services: Services };
+  liveVoice: InCall;
   /** An agent at work, in the prompt of each turn. */
-  agent: { state: LiveCallState; agentId: string; unseen: HandedOver; view: CallView };
+  agent: InCall & { state: LiveCallState; unseen: HandedOver; view: CallView };
 }
 
 type CallFact = {
@@ -42,6 +49,7 @@ const callFacts: Record<string, CallFact> = {
       `All agent work on this PC is stopped right now, until ${nameHere(services)} presses Resume: when they ask for work, I tell them so.`,
     // `whyIdle` answers it when it passes work on.
     liveVoice: untold,
+    // `person` tells it.
     agent: untold,
   },
   pause: {
@@ -100,12 +108,12 @@ export function callNow<Hearer extends keyof Hearers>(hearer: Hearer, known: Hea
 }
 
 /** What an agent's prompt says about the call that it is in. */
-export function callSection(known: Hearers['agent'], now: number): string {
+export function callSection(known: Hearers['agent']): string {
   const { title } = known.view;
   const { startedAt, voice } = known.state;
   const place = dotted([
     `in ${title ? inQuotes(title, titleChars) : 'this chat'}`,
-    playTime(Math.max(0, now - startedAt)),
+    playTime(Math.max(0, known.services.clock.now() - startedAt)),
     voice && voiceTraits[voice.engine].told,
   ]);
   return asLines([

@@ -13,11 +13,10 @@ export function realtimeVoiceInstructions(
   others: readonly NamedRole[],
 ): string {
   const { name, role, person, language, inChat } = voiceFacts(services, agentId, chatId);
-  const profileLanguage = language && ` (their profile language is ${language})`;
   return joined('\n\n', [
     `I am ${name}, speaking live in a voice call${inChat} with ${person}. I speak as ${name}, in the first person.`,
     role && `My role: ${role}`,
-    `I talk naturally and briefly: short spoken sentences, plain speech without lists, markdown or code, in the language the person speaks${profileLanguage}.`,
+    `I talk naturally and briefly: short spoken sentences, plain speech without lists, markdown or code, in ${language.inLiveVoice}.`,
     ...familiarVoiceLines(services, agentId, chatId, person),
     others[0] &&
       `This call has more agents: ${others.map(nameWithRole).join('; ')}. One voice speaks for all of us. When a colleague's answer or work is the point, I say who speaks – "${others[0].name} here: …" – and I name the speaker again whenever it changes; otherwise I speak as ${name}.`,

@@ -1,7 +1,7 @@
 import { splitHowIWork } from '../../../common/org/instruction-sections.ts';
 import { brief, firstChars } from '../../../common/text/cut-text.ts';
 import { inQuotes } from '../../../common/text/in-quotes.ts';
-import { languageName } from '../../../common/text/language-name.ts';
+import { answerLanguage } from '../../org/agent-texts/answer-language.ts';
 import { lookUp } from '../../org/agent-texts/look-up.ts';
 import { withoutComments } from '../../prompts/sections/standing-text.ts';
 import type { Services } from '../../services.ts';
@@ -15,7 +15,7 @@ export interface VoiceFacts {
   name: string;
   role: string;
   person: string;
-  language: string;
+  language: ReturnType<typeof answerLanguage>;
   /** ` in the chat "Launch"` */
   inChat: string;
 }
@@ -27,14 +27,9 @@ export function voiceFacts(services: Services, agentId: string, chatId: string):
     name: agent?.name ?? 'the agent',
     role: brief(agent?.role ?? '', 200),
     person: nameHere(services),
-    language: lookUp(services, () => languageOf(services)) ?? '',
+    language: answerLanguage(services),
     inChat: title ? ` in the chat ${inQuotes(title, 120)}` : '',
   };
-}
-
-function languageOf({ settings }: Services): string {
-  const code = settings.get().profile.language.trim();
-  return code && languageName(code);
 }
 
 /** How the agent talks with the person, and in its own words who it is. */
@@ -47,6 +42,6 @@ export function familiarVoiceLines(services: Services, agentId: string, chatId: 
 }
 
 function ownText({ agents, secrets }: Services, agentId: string, othersHear: boolean): string {
-  const { rest } = splitHowIWork(withoutComments(agents.instructions(agentId, othersHear ? 'others' : 'owner')));
+  const { rest } = splitHowIWork(withoutComments(agents.instructions(agentId).readBy({ isOwner: !othersHear })));
   return firstChars(secrets.redact(rest), ownTextChars);
 }

@@ -74,7 +74,9 @@ export class CallToAgents {
     const answers = unseenNow.lines.flatMap(({ whose }) => answersIn(whose));
     if (turn) noteAnswered(services, turn.runId, answers);
     const view = callView(services, call, agentId);
-    const text = callSection({ state: call.state, agentId, unseen: unseenNow, view }, now);
+    const { state } = call;
+    const chatId = state.conversationId;
+    const text = callSection({ services, chatId, agentId, state, unseen: unseenNow, view });
     seen.next = nextSeqOf(call);
     return text;
   }

@@ -137,7 +137,7 @@ test('turns for others read an agent’s instructions without what it added from
   const { services, mara, turnFor, waiting, privately } = await annAsks();
   const { agents, agentCore, clock, paths } = services;
   const file = agentSystemFile(paths.data, mara);
-  const texts = () => (['owner', 'others'] as const).map((reader) => agents.instructions(mara, reader).split('\n'));
+  const texts = () => [true, false].map((isOwner) => agents.instructions(mara).readBy({ isOwner }).split('\n'));
   const byHand = (change: (text: string) => string, at: number) => {
     writeFileSync(file, change(readFileSync(file, 'utf8')));
     utimesSync(file, at / 1000, at / 1000);
@@ -165,7 +165,7 @@ test('turns for others read an agent’s instructions without what it added from
     ['Dana is ill.', 'French.', 'Brief.', ...instructions.split('\n')],
     ['French.', 'Brief.', 'I sell tours.', 'Never a discount.'],
   ]);
-  expect(new AgentCore(services).read(mara, 'others')).toBe(agentCore.read(mara, 'others'));
+  expect(new AgentCore(services).texts(mara).others).toBe(agentCore.texts(mara).others);
 
   const [asked] = await notesToShare(services);
   shareNotes(services, { share: [], keep: [asked!.id] });

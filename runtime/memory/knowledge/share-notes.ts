@@ -5,6 +5,7 @@ import type { KnowledgeItem } from '../../../common/records/knowledge.ts';
 import { marksOfItem, ownersMark, sharedMark } from '../../../common/records/note-marks.ts';
 import { unmatchedLines } from '../../../common/text/unmatched-lines.ts';
 import { nextRound } from '../../../machine/next-round.ts';
+import { AgentTexts } from '../../prompts/agent-core/others-text.ts';
 import type { Services } from '../../services.ts';
 import { agentFiles } from '../../storage/agent-folder.ts';
 import { noteId, notePath } from '../../storage/memory-paths.ts';
@@ -78,10 +79,11 @@ function isForOthers(services: Services, path: string): boolean {
 // What an agent wrote into its own SYSTEM.md waits for the owner's answer like a note, under an id that no note has.
 
 function instructionsToShare({ agents, agentCore }: Services, agentId: string): KnowledgeItem | undefined {
-  const { own, others, isKept } = agentCore.texts(agentId);
-  if (own === others || isKept) return undefined;
+  const texts = agentCore.texts(agentId);
+  const own = texts.forOwnerAlone();
+  if (own === texts.others || texts.isKept) return undefined;
   const { name, updatedAt } = agents.require(agentId);
-  const text = unmatchedLines(own.split('\n'), others.split('\n')).filter(Boolean).join('\n');
+  const text = unmatchedLines(own.split('\n'), texts.others.split('\n')).filter(Boolean).join('\n');
   const path = `agents/${agentId}/_${agentFiles.system}`;
   return { ...noteItem({ path, title: `${name}'s own instructions`, text, updated: updatedAt }), id: noteId(path) };
 }
@@ -91,6 +93,7 @@ function shareInstructions({ agentCore }: Services, id: string, isShared: boolea
   const agentId = instructionsId.exec(id)?.[1];
   if (!agentId) return false;
   const texts = agentCore.texts(agentId);
-  agentCore.writeTexts(agentId, isShared ? { own: texts.own, others: texts.own } : { ...texts, isKept: true });
+  const own = texts.forOwnerAlone();
+  agentCore.writeTexts(agentId, isShared ? new AgentTexts(own) : new AgentTexts(own, texts.others, true));
   return true;
 }

@@ -13,7 +13,7 @@ async function company() {
 test('a new company gets one Manager, announced once its instructions can be read', async () => {
   const { agents, bus, numbers } = await company();
   const heard: string[] = [];
-  bus.on('agent.upserted', ({ id }) => heard.push(agents.instructions(id, 'owner')));
+  bus.on('agent.upserted', ({ id }) => heard.push(agents.instructions(id).forOwnerAlone()));
 
   const seed = agents.ensureSeed()!;
   expect(seed).toMatchObject({ name: 'Manager', role: 'Personal manager', template: 'manager', mode: 'manager' });
@@ -28,13 +28,13 @@ test("an agent's hire reports to it and learns the trade too, but the owner's se
 
   const researcher = hire('Ida', { ...wishes, template: 'researcher' });
   expect(researcher).toMatchObject({ managerId: wishes.createdBy, role: 'Spy' });
-  expect(agents.instructions(researcher.id, 'owner')).toContain(
+  expect(agents.instructions(researcher.id).forOwnerAlone()).toContain(
     `${agents.template('researcher')!.instructions}\n\nTell me all.`,
   );
 
   const secretary = hire('Tom', { ...wishes, template: 'secretary' });
   expect([secretary.managerId, secretary.role]).toEqual([undefined, 'Personal secretary']);
-  expect(agents.instructions(secretary.id, 'owner')).not.toContain('Tell me all.');
+  expect(agents.instructions(secretary.id).forOwnerAlone()).not.toContain('Tell me all.');
   expect([researcher, secretary].map(({ id }) => agents.canManage(wishes.createdBy, id))).toEqual([true, false]);
 });
 

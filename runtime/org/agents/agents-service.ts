@@ -12,7 +12,7 @@ import { nameKey } from '../../../common/text/name-text.ts';
 import { clearNextModelUnless } from '../../models/next-model.ts';
 import { awaitingNumbering } from '../../numbers/awaiting-numbering.ts';
 import { ensureUserNumber } from '../../numbers/ensure-user-number.ts';
-import type { Reader, Writer } from '../../prompts/agent-core/others-text.ts';
+import type { AgentTexts, Writer } from '../../prompts/agent-core/others-text.ts';
 import type { Services } from '../../services.ts';
 import { giveBackReminders } from '../../tasks/schedules/hand-on-reminders.ts';
 import { giveBackToRestored } from '../../tasks/work/giving/archived-owner.ts';
@@ -74,9 +74,8 @@ export class AgentsService {
     return agent;
   }
 
-  /** As one reader has them. A copy takes both texts (`agentCore.texts`), or others read what the owner told this agent alone. */
-  instructions(id: string, reader: Reader): string {
-    return this.services.agentCore.read(id, reader);
+  instructions(id: string): AgentTexts {
+    return this.services.agentCore.texts(id);
   }
 
   templates(): AgentTemplate[] {
@@ -119,7 +118,7 @@ export class AgentsService {
       }
       // Last, because a file cannot be rolled back.
       if (instructions !== undefined) {
-        const before = this.instructions(id, by === 'others' ? by : 'owner');
+        const before = this.instructions(id).readBy({ isOwner: by !== 'others' });
         agentCore.write(id, keepValues(this.services, before, instructions, 'my instructions').text, by);
       }
       return saved;

@@ -68,12 +68,12 @@ export class PeopleService {
     this.ensureOwner();
     const stored = this.repo.list().map((person) => this.#shown(person));
     const known = new Set(stored.map(({ id }) => id));
-    return [...stored, ...employerPeople(this.services.kv).filter(({ id }) => !known.has(id))];
+    return [...stored, ...employerPeople(this.services).filter(({ id }) => !known.has(id))];
   }
 
   /** On a member's PC: those who are in the company with them. */
   colleagues(): Person[] {
-    return employerPeople(this.services.kv).filter(({ status }) => status !== 'revoked');
+    return employerPeople(this.services).filter(({ status }) => status !== 'revoked');
   }
 
   get(id: string): Person | undefined {
@@ -93,7 +93,7 @@ export class PeopleService {
   nameOf(id: string): string | undefined {
     if (id === humanId) return this.ownerName();
     if (!isHumanId(id)) return undefined;
-    return (this.repo.get(id) ?? employerPeople(this.services.kv).find((colleague) => colleague.id === id))?.name;
+    return (this.repo.get(id) ?? employerPeople(this.services).find((colleague) => colleague.id === id))?.name;
   }
 
   audit(id: string, limit?: number, skip?: number): AuditEntry[] {

@@ -39,10 +39,10 @@ test('a new name from another PC leaves agent.json to what comes from there, who
 test('an edit by hand counts; an unusable file leaves the last text in use and is kept at the next save', async () => {
   const { agents, id, systemFile, read } = await agentWithFolder();
   writeFileSync(systemFile, 'By hand.\n');
-  expect(agents.instructions(id, 'owner')).toBe('By hand.');
+  expect(agents.instructions(id).forOwnerAlone()).toBe('By hand.');
 
   writeFileSync(systemFile, 'x'.repeat(60_001));
-  expect(agents.instructions(id, 'owner')).toBe('By hand.');
+  expect(agents.instructions(id).forOwnerAlone()).toBe('By hand.');
   agents.update(id, { instructions: 'Saved.' });
   expect([read('SYSTEM.md'), read('SYSTEM.rejected.md').length]).toEqual(['Saved.\n', 60_001]);
 });
@@ -52,10 +52,9 @@ test('what an agent keeps from others leaves both of its texts whole, however lo
   const [said, secret] = ['I sell tours. '.repeat(4000), 'Dana owes Paul.'];
   agents.update(id, { instructions: said });
   agents.update(id, { instructions: said + secret }, 'agent');
-  expect([agents.instructions(id, 'owner'), agents.instructions(id, 'others')]).toEqual([
-    said + secret,
-    said.trimEnd(),
-  ]);
+  const texts = agents.instructions(id);
+  expect([texts.forOwnerAlone(), texts.others]).toEqual([said + secret, said.trimEnd()]);
+  expect(JSON.stringify({ ...texts, texts })).not.toContain(secret);
 });
 
 test.each([
@@ -69,11 +68,15 @@ test.each([
     const { agents, id, systemFile, read } = services;
     const restart = () => new AgentCore(services);
     writeFileSync(systemFile, left);
-    expect([agents.instructions(id, 'owner'), restart().read(id)]).toEqual(Array(2).fill('# How I work\nFast.'));
+    expect([agents.instructions(id).forOwnerAlone(), restart().texts(id).forOwnerAlone()]).toEqual(
+      Array(2).fill('# How I work\nFast.'),
+    );
     expect([restart().inUse(id), read('SYSTEM.md')]).toEqual([false, left]);
 
     agents.update(id, { instructions: '' });
-    expect([agents.instructions(id, 'owner'), restart().read(id), restart().inUse(id)]).toEqual(['', '', true]);
+    expect([agents.instructions(id).forOwnerAlone(), restart().texts(id).forOwnerAlone(), restart().inUse(id)]).toEqual(
+      ['', '', true],
+    );
   },
 );
 
@@ -97,11 +100,15 @@ test('when the instructions cannot be written, the rest of the edit is undone an
   const heard: unknown[] = [];
   bus.on('agent.upserted', (agent) => heard.push(agent));
   expect(() => agents.update(id, { name: 'Ben', instructions: 'New.' })).toThrow('The instructions could not be saved');
-  expect([agents.get(id)!.name, agents.instructions(id, 'owner'), heard]).toEqual(['Mara', '# How I work\nFast.', []]);
+  expect([agents.get(id)!.name, agents.instructions(id).forOwnerAlone(), heard]).toEqual([
+    'Mara',
+    '# How I work\nFast.',
+    [],
+  ]);
 });
 
 test('an id that would lead out of the folder has no instructions', async () => {
   const { agentCore } = await testServices();
-  expect(agentCore.read('../settings')).toBe('');
+  expect(agentCore.texts('../settings').forOwnerAlone()).toBe('');
   expect(() => agentCore.write('a..b', 'x')).toThrow('This agent has no agent folder, so it cannot have instructions.');
 });

@@ -29,7 +29,7 @@ import { moveAside } from '../../storage/text-files/rejected-file.ts';
 import { HomeProjects } from '../home/home-projects.ts';
 import { mainSkillProblems } from '../skills/main-skill-problems.ts';
 import { AgentFolderWriter } from './agent-folder-writer.ts';
-import { type AgentTexts, type Reader, rewritten, textOfFile, textsIn, type Writer } from './others-text.ts';
+import { type AgentTexts, rewritten, textOfFile, textsIn, type Writer } from './others-text.ts';
 import { systemNotice } from './system-notices.ts';
 
 const limits = { maxBytes: 64 * 1024 };
@@ -62,7 +62,7 @@ export class AgentCore {
       }),
     ];
     const agents = this.#everyAgent();
-    for (const { id } of agents) this.read(id);
+    for (const { id } of agents) this.texts(id);
     const counts = { agents: agents.length, notices: agents.filter(({ id }) => this.notice(id)).length };
     log.info('agent folders ready', counts);
     return counts;
@@ -77,10 +77,6 @@ export class AgentCore {
   }
 
   /** Never throws: an agent without a usable file has the text read last, or none. */
-  read(agentId: string, reader: Reader = 'owner'): string {
-    return this.texts(agentId)[reader === 'owner' ? 'own' : 'others'];
-  }
-
   texts(agentId: string): AgentTexts {
     return textsIn(this.#file(agentId));
   }
@@ -96,7 +92,7 @@ export class AgentCore {
     return '';
   }
 
-  /** `by`: who wrote it, the person of a `Reader`'s text or an agent. */
+  /** `by`: whose text it replaces, or the agent that wrote it. */
   write(agentId: string, text: string, by: Writer = 'owner'): void {
     this.writeTexts(agentId, rewritten(this.texts(agentId), normalizeText(text), by));
   }
@@ -228,7 +224,7 @@ export class AgentCore {
       // Whoever deletes the folder of an agent that has left means it.
       if (agent.archivedAt === undefined) folder.restore(agent);
       else folder.system.forgetLostText();
-      this.read(agent.id);
+      this.texts(agent.id);
     }
     if (concerns('manifest')) this.homes.reread(agent.id);
     if (concerns('skills') && folder.skillsChanged()) {
@@ -273,7 +269,7 @@ function writeHumanFile(file: string, text: string, writes: OwnWrites): void {
 function agentFolderInfo(services: Services, agentId: string, full: boolean): AgentFolderInfo {
   const { agents, agentCore, paths, skills } = services;
   const agent = agents.require(agentId);
-  agentCore.read(agentId);
+  agentCore.texts(agentId);
   const notice = agentCore.notice(agentId);
   if (!isAgentFolderName(agentId)) return { agentId, inUse: false, notice, mainSkills: [] };
 

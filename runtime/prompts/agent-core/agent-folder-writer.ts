@@ -214,8 +214,10 @@ class SystemFile {
     const result = this.#document.safeCheck();
     if (result.kind !== 'ok') return result;
     if (!result.text && this.#kept) return { kind: 'problem', problem: 'empty' };
-    const { own, others } = textsIn(result.text);
-    return Math.max(own.length, others.length) > instructionsMax ? { kind: 'problem', problem: 'too-large' } : result;
+    const texts = textsIn(result.text);
+    return Math.max(texts.forOwnerAlone().length, texts.others.length) > instructionsMax
+      ? { kind: 'problem', problem: 'too-large' }
+      : result;
   }
 
   #everExisted(): boolean {

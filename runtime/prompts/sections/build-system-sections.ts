@@ -32,11 +32,7 @@ export function buildSystemSections(services: Services, request: StableRequest):
 
   const texts = {
     identity: promptTexts.render('identity', values),
-    'system-md': systemMdSection(
-      services,
-      agent,
-      standingText(services, agent, values, reader.isOwner ? 'owner' : 'others'),
-    ),
+    'system-md': systemMdSection(services, agent, standingText(services, agent, values, reader)),
     environment: environmentSection(services, reach, reader),
     skills: skillsSection(services, agent, mode, reach),
     'more-tools': moreToolsSection(services, request, reach),

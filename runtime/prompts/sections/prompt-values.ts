@@ -1,7 +1,7 @@
 import { attempt } from '../../../common/attempt.ts';
 import type { Agent } from '../../../common/records/agent.ts';
 import { compareText } from '../../../common/text/compare-text.ts';
-import { languageName } from '../../../common/text/language-name.ts';
+import { answerLanguage } from '../../org/agent-texts/answer-language.ts';
 import type { Services } from '../../services.ts';
 import { peopleFor, spacesFor } from '../../visibility/company-lists.ts';
 import { personName } from '../../visibility/member-names.ts';
@@ -15,6 +15,7 @@ export type PromptValues = ReturnType<typeof promptValues>;
 export function promptValues(services: Services, agent: Agent, reader: Reader) {
   const profile = attempt(() => services.settings.get().profile);
   const name = profile?.name.trim();
+  const language = answerLanguage(services);
   return {
     agent_name: agent.name,
     agent_role: agent.role.trim(),
@@ -27,7 +28,8 @@ export function promptValues(services: Services, agent: Agent, reader: Reader) {
     user_label: name || 'CEO',
     ceos: attempt(() => otherCeos(services, reader)) ?? '',
     company: profile?.company.trim() ?? '',
-    language: languageName(profile?.language),
+    language: language.usual,
+    their_language: language.inWriting,
     timezone: profile?.timezone.trim() ?? '',
   };
 }

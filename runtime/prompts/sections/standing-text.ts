@@ -7,7 +7,7 @@ import { joined } from '../../../common/text/wording.ts';
 import { stripStandardComment } from '../../org/agents/compose-instructions.ts';
 import { standardFlags, standardHowIWork } from '../../org/agents/standard-text.ts';
 import type { Services } from '../../services.ts';
-import type { Reader } from '../agent-core/others-text.ts';
+import type { Reader } from '../../visibility/readers.ts';
 import { cleanPromptText } from '../texts/clean-prompt-text.ts';
 import { renderTemplate } from '../texts/render-template.ts';
 import type { PromptValues } from './prompt-values.ts';
@@ -15,7 +15,9 @@ import type { PromptValues } from './prompt-values.ts';
 /** An agent's role, then how it works (its own words or the team's standard), then the company's own lines. */
 export function standingText(services: Services, agent: Agent, values: PromptValues, reader: Reader): string {
   const { agents, promptTexts, settings } = services;
-  const { how, rest } = splitHowIWork(attempt(() => withoutComments(agents.instructions(agent.id, reader))) ?? '');
+  const { how, rest } = splitHowIWork(
+    attempt(() => withoutComments(agents.instructions(agent.id).readBy(reader))) ?? '',
+  );
   const howIWork = () => {
     const role = agentRole(agent, agents.reportsOf(agent.id));
     const mode = attempt(() => securitySettings(settings.get()).mode);

@@ -45,7 +45,7 @@ const getInstructions: Handler<'agents.instructions'> = (params, context) => {
   const colleague = colleagueCallerOf(context);
   const agent = services.agents.require(params.id);
   const closed = colleague && worksForOwnerPersonally(services, colleague.id, agent);
-  return { text: closed ? '' : services.agents.instructions(agent.id, colleague ? 'others' : 'owner') };
+  return { text: closed ? '' : services.agents.instructions(agent.id).readBy({ isOwner: !colleague }) };
 };
 
 const getOrgTree: Handler<'agents.org'> = (_, { services }) => services.agents.tree();
@@ -239,7 +239,7 @@ function applyAgentUpdate(
   const { agents } = services;
   const before = agents.require(id);
   const { instructions } = patch;
-  const current = () => agents.instructions(id, by === 'others' ? by : 'owner');
+  const current = () => agents.instructions(id).readBy({ isOwner: by !== 'others' });
   if (base !== undefined && typeof instructions === 'string' && isConflict(current(), base, instructions)) {
     throw new OstrelError(
       'conflict',

@@ -43,7 +43,7 @@ export function howIWorkEntry(services: Services, agent: Agent): TextEntry {
   const { promptTexts, agents } = services;
   const company = promptTexts.resolve('standard');
   const standard = howPartFor(services, agent, company.text);
-  const own = splitHowIWork(agents.instructions(agent.id, 'owner')).how;
+  const own = splitHowIWork(agents.instructions(agent.id).forOwnerAlone()).how;
   const companyFile = company.level === 'company' ? promptTexts.companyFile('standard') : undefined;
   return {
     id: 'how',
@@ -58,7 +58,7 @@ export function howIWorkEntry(services: Services, agent: Agent): TextEntry {
 }
 
 export function systemMdEntry(services: Services, agent: Agent): TextEntry {
-  const { rest } = splitHowIWork(services.agents.instructions(agent.id, 'owner'));
+  const { rest } = splitHowIWork(services.agents.instructions(agent.id).forOwnerAlone());
   const file = fileOf(services, agent, agentFiles.system);
   return ownFileEntry({ id: 'system', title: 'My role and what I have here (SYSTEM.md)', text: rest, file });
 }

@@ -60,9 +60,9 @@ test('"how" and "system" are two halves of SYSTEM.md, and editing one never cost
   expect(how.standard).toMatch(/^# How I work.+\{\{user_name\}\}/s);
   expect(how.standard).not.toMatch(/\{\{#|I lead|## My role/);
   await setText('system', 'I sell.');
-  expect(services.agents.instructions(ben, 'owner')).toBe('# How I work\nFast.\n\n## My role\n\nI sell.');
+  expect(services.agents.instructions(ben).forOwnerAlone()).toBe('# How I work\nFast.\n\n## My role\n\nI sell.');
   expect((await setText('how', how.standard)).level).toBe('standard');
-  expect(services.agents.instructions(ben, 'owner')).toBe('## My role\n\nI sell.');
+  expect(services.agents.instructions(ben).forOwnerAlone()).toBe('## My role\n\nI sell.');
 });
 
 test('a save keeps what others wrote meanwhile, and is refused where they wrote in the same lines', async () => {

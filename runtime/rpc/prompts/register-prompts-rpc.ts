@@ -171,7 +171,7 @@ function saveInstructions(
   change: { how?: string; rest?: string },
   by: 'owner' | 'agent',
 ): void {
-  const { how, rest } = { ...splitHowIWork(agents.instructions(agent.id, 'owner')), ...change };
+  const { how, rest } = { ...splitHowIWork(agents.instructions(agent.id).forOwnerAlone()), ...change };
   // Without the heading the rest would count as more of "How I work", and go with it at its next edit.
   const role = how && rest && !beginsWithRole(rest) ? `## My role\n\n${rest}` : rest;
   agents.update(agent.id, { instructions: presentTexts([how, role]).join('\n\n') }, by);

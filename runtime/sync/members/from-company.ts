@@ -62,7 +62,7 @@ export function fromCompany(
   if (typeof instructions !== 'string') return { wire };
   const arrived = () => services.agentCore.created(services.agents.require(id), instructions);
   // Another PC of the company may have sent the same version before it had the instructions itself.
-  if (here && instructions && !services.agents.instructions(id, 'owner')) services.db.afterCommit(arrived);
+  if (here && instructions && !services.agents.instructions(id).forOwnerAlone()) services.db.afterCommit(arrived);
   return { wire, arrived };
 }
 

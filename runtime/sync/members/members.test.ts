@@ -17,6 +17,7 @@ import { tempFolder } from '../../../tests/support/temp-folder.ts';
 import { isUnclaimed } from '../../devices/company/ask-whose.ts';
 import { settleDeviceRelations } from '../../devices/company/relations.ts';
 import { unreadLines } from '../../org/agent-texts/unread-lines.ts';
+import { noteEmployerFacts } from '../../org/people/colleagues.ts';
 import { quoteIntoTaskRoom } from '../../org/task-rooms/room-note.ts';
 import { ensureTaskRoom } from '../../org/task-rooms/task-room.ts';
 import { paneTargets } from '../../pane/shares/pane-people.ts';
@@ -30,7 +31,6 @@ import { companyPcOf } from '../../visibility/company-chats.ts';
 import { colleaguesIn } from '../../visibility/whose-words.ts';
 import { admittedEntry } from '../kinds/lists/list-kinds.ts';
 import { takeUpReading } from '../moves/take-up-reading.ts';
-import { noteEmployerFacts } from './catch-up.ts';
 import { CompanyOfMembers, type PlayedPc } from './company-of-members.test-support.ts';
 import { personsLine } from './forge.test-support.ts';
 
@@ -1233,13 +1233,13 @@ test('an agent takes its instructions along to a member’s PC, and comes back h
   const shared = home.services.chats.create({ title: 'All', agentIds, people: [ann], createdBy: humanId }).id;
   home.services.agents.update(mara, { deviceId: anns.id });
   await company.meet();
-  expect(agentIds.map((id) => anns.services.agents.instructions(id, 'owner'))).toEqual([
+  expect(agentIds.map((id) => anns.services.agents.instructions(id).forOwnerAlone())).toEqual([
     expect.stringContaining('Be brief.'),
     '',
   ]);
   home.services.agents.update(mara, { instructions: 'Be kind.' });
   await company.settle();
-  expect(anns.services.agents.instructions(mara, 'owner')).toContain('Be kind.');
+  expect(anns.services.agents.instructions(mara).forOwnerAlone()).toContain('Be kind.');
 
   // The office hears of the answer before it has the line.
   home.cut(office);

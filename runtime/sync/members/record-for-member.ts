@@ -61,7 +61,7 @@ function agentForm(
   const view = (id: unknown) => (typeof id === 'string' ? idForColleague(personId, id) : null);
   return {
     ...(state.device_id === deviceId
-      ? { ...state, instructions: agents.instructions(asText(state.id), 'others') }
+      ? { ...state, instructions: agents.instructions(asText(state.id)).others }
       : pick(state, shownToMembers(sharedColumns.agents))),
     created_by: view(state.created_by),
     person_manager_id: view(state.person_manager_id),

@@ -40,7 +40,7 @@ test('what a person wrote keeps its secrets when an agent writes it anew', async
     ],
     ['tasks.update', (change) => ({ id, notes: [change] }), () => tasks.require(id).notes],
     ['skills.save', (change) => ({ name: 'open-shop', changes: [change] }), () => skills.get('open-shop', mara)?.body],
-    ['agents.update', (change) => ({ instructions: [change] }), () => agents.instructions(mara, 'owner')],
+    ['agents.update', (change) => ({ instructions: [change] }), () => agents.instructions(mara).forOwnerAlone()],
     ['modes.save', (change) => ({ key: 'shop', instructions: [change] }), () => modes.get('shop').instructions],
   ];
   for (const [tool, args, read] of roads) {

@@ -31,7 +31,11 @@ export async function exportAgent({ id, name }: Agent): Promise<void> {
     title: `Export ${name}?`,
     body: 'The file has its role, instructions and skills, for another company.',
     checks: [
-      { value: 'lines', label: 'Your own lines to it', hint: 'What you wrote for this agent alone' },
+      {
+        value: 'lines',
+        label: 'Your own lines to it',
+        hint: 'What you told this agent alone, also in its instructions',
+      },
       { value: 'notes', label: 'What it has noted', hint: 'About you, your company and its work' },
     ],
     confirmLabel: 'Export',

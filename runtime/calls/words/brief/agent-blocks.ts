@@ -32,7 +32,7 @@ export function agentBlocks(
 
 /** What its instructions say under "## My role", else its role in the company. */
 function agentRoleText({ agents, secrets }: Services, agentId: string): string {
-  const lines = withoutComments(agents.instructions(agentId, 'others')).split('\n');
+  const lines = withoutComments(agents.instructions(agentId).others).split('\n');
   const from = lines.findIndex((line) => line.trimEnd() === '## My role') + 1;
   const to = lines.findIndex((line, index) => index >= from && line.startsWith('## '));
   const text = from > 0 ? lines.slice(from, to < 0 ? undefined : to).join('\n') : '';

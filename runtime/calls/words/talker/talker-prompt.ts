@@ -61,7 +61,7 @@ export function talkerVoicePrompt(services: Services, agentId: string, chatId: s
     team ? teamOpening(services, facts, team) : ownOpening(facts),
     !team && role && `My role as ${name}: ${role}`,
     ...(team ? familiar.slice(0, 1) : familiar),
-    `${callRules}${language && ` The person's profile language is ${language}, and I speak the language they speak.`}`,
+    joined(' ', [callRules, language.inFreeVoice]),
     passingOn,
     team ? speakerRule(services, team) : lookUp(services, () => chatMates(services, agentId, chatId)),
     workKnowsSection(services, agentId, chatId, team),

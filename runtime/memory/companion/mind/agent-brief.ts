@@ -50,7 +50,9 @@ function whoItIs({ modes }: Services, { agent, mode = agent.mode }: Briefed): st
 }
 
 function standingFacts({ agents, secrets }: Services, agentId: string): string {
-  const [, ...lines] = splitWhatIHave(attempt(() => agents.instructions(agentId, 'owner')) ?? '').tail.split('\n');
+  const [, ...lines] = splitWhatIHave(attempt(() => agents.instructions(agentId).forOwnerAlone()) ?? '').tail.split(
+    '\n',
+  );
   const facts = lines.map((line) => line.trimEnd()).filter(Boolean);
   return withDots(secrets.redact(facts.join('\n')), maxFactChars);
 }

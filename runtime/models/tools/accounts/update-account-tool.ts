@@ -8,6 +8,7 @@ import { quotaLeftPercent } from '../../../../common/models/accounts/usage-windo
 import type { Account } from '../../../../common/records/account.ts';
 import { cleanName } from '../../../../common/text/clean-name.ts';
 import { countOf, cutText } from '../../../../common/text/cut-text.ts';
+import { joined } from '../../../../common/text/wording.ts';
 import { minuteMs } from '../../../../common/time/durations.ts';
 import type { Services } from '../../../services.ts';
 import { personZone } from '../../../storage/person-zone.ts';
@@ -61,32 +62,59 @@ export const updateAccountTool = defineTool({
 function accountOrderText(services: Services): string {
   const accounts = services.accounts.list();
   const running = services.turns.accountsInUse();
-  const ordered = orderedAccounts(accounts, services.clock.now());
+  const [now, zone] = [services.clock.now(), personZone(services)];
+  const ordered = orderedAccounts(accounts, now);
   const lineOf = (provider: string) => {
     const own = ordered.filter((account) => account.provider === provider);
-    const entries = own.map(
-      (account, index) =>
-        `${index + 1}. ${cleanName(account.label)} (${account.id}) – ${facts(services, account, running.get(account.id))}`,
-    );
+    const entries = own.map((account, index) => {
+      const moment = { now, zone, turns: running.get(account.id) ?? 0 };
+      const told = Object.values(facts).flatMap((fact) => (typeof fact === 'function' && fact(account, moment)) || []);
+      return `${index + 1}. ${cleanName(account.label)} (${account.id}) – ${told.join(', ')}`;
+    });
     return `${provider}: ${entries.join('; ')}`;
   };
   return [...new Set(accounts.map(({ provider }) => provider))].map(lineOf).join('\n');
 }
 
-function facts(services: Services, account: Account, turns = 0): string {
-  const now = services.clock.now();
-  const left = quotaLeftPercent(account.limits, now);
-  const reset = weeklyReset(account, now);
-  return [
-    account.enabled ? stateText(account, now) : billingHoldText(account, now, personZone(services)),
-    left !== undefined && `${Math.round(left)} % left`,
-    Number.isFinite(reset) && `week resets ${relativeIn(reset - now)}`,
-    turns > 0 && `running now · ${countOf(turns, 'turn', 'turns')}`,
-    `priority ${account.priority}`,
-  ]
-    .filter(Boolean)
-    .join(', ');
-}
+type Fact = (account: Account, moment: { now: number; zone: string; turns: number }) => string | false;
+
+/** What agents read of each field of an account, in this order, behind its name. */
+const facts: Record<keyof Account | 'running', 'unsaid' | 'in its name' | 'in its state' | Fact> = {
+  id: 'in its name',
+  provider: 'in its name',
+  label: 'in its name',
+  state: (account, { now, zone }) => (account.enabled ? stateText(account, now) : billingHoldText(account, now, zone)),
+  enabled: 'in its state',
+  hold: 'in its state',
+  coolingUntil: 'in its state',
+  checkMessage: 'in its state',
+  extraUsage: 'in its state',
+  limits(account, { now }) {
+    const left = quotaLeftPercent(account.limits, now);
+    const reset = weeklyReset(account, now);
+    return joined(', ', [
+      left !== undefined && `${Math.round(left)} % left`,
+      Number.isFinite(reset) && `week resets ${relativeIn(reset - now)}`,
+    ]);
+  },
+  running: (_, { turns }) => turns > 0 && `running now · ${countOf(turns, 'turn', 'turns')}`,
+  priority: ({ priority }) => `priority ${priority}`,
+  auth: 'unsaid',
+  home: 'unsaid',
+  baseUrl: 'unsaid',
+  secretId: 'unsaid',
+  envVar: 'unsaid',
+  plan: 'unsaid',
+  email: 'unsaid',
+  credits: 'unsaid',
+  detected: 'unsaid',
+  createdAt: 'unsaid',
+  thisPcOnly: 'unsaid',
+  ownServer: 'unsaid',
+  checkedAt: 'unsaid',
+  deviceId: 'unsaid',
+  planVoice: 'unsaid',
+};
 
 function stateText(account: Account, now: number): string {
   const until = blockedUntil(account, now);

@@ -228,7 +228,7 @@ async function runsOn({ modes, router, catalog }: Services, agent: Agent): Promi
 function systemOf({ agentCore, agents }: Services, { id, name }: Agent): JsonObject {
   return dropUndefined({
     path: attempt(() => join(agentCore.folder(id), 'SYSTEM.md')),
-    text: cutText(splitHowIWork(agents.instructions(id, 'owner')).rest.trim(), maxShownChars),
+    text: cutText(splitHowIWork(agents.instructions(id).others).rest.trim(), maxShownChars),
     next: `${name} starts from the team's standard SYSTEM.md with the "who you are" I gave under "## My role" (above: that part) and makes the file their own in their first turn (skill system-prompt). I start ${name} now with the brief for it: a first line in our 1:1 (chat.direct) with who they are for the person and what I found – the colleagues, folders and accounts of the work, an earlier piece that shows what good looks like – or a first real to-do (tasks.add for ${name}). Then I read what they wrote and say what I would sharpen.`,
   });
 }

@@ -160,7 +160,7 @@ export const updateAgentTool = defineTool({
     if (home !== undefined) services.agentCore.resolveHome(home);
 
     const portrait = shrunk && (await services.files.put(shrunk, 'portrait.png', 'image/png')).id;
-    const present = () => services.agents.instructions(before.id, 'owner');
+    const present = () => services.agents.instructions(before.id).forOwnerAlone();
     // Others may write it, too, while it is looked up whose words went in.
     let instructions: string | undefined;
     for (let over: string | undefined; ownChanges && over !== present(); ) {

@@ -182,7 +182,8 @@ function tellAgentsWithOwnCopy(
 
 function ownCopy({ agentCore }: Services, agent: Agent, { path, copy }: ReviewedText): { text: string; place: string } {
   const how =
-    path === teamStandardPath && splitHowIWork(cleanPromptText(stripStandardComment(agentCore.read(agent.id)))).how;
+    path === teamStandardPath &&
+    splitHowIWork(cleanPromptText(stripStandardComment(agentCore.texts(agent.id).forOwnerAlone()))).how;
   if (how) return { text: how, place: 'the top of my SYSTEM.md (my own "# How I work")' };
   const file = join(agentCore.folder(agent.id), copy);
   return { text: readOwnCopy(file), place: file };

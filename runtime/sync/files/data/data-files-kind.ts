@@ -18,7 +18,7 @@ import { guarded } from '../../../../machine/log/log.ts';
 import { noteLeftFile } from '../../../devices/company/opened-ways.ts';
 import { readBytes } from '../../../media/store/file-pieces.ts';
 import { memoryFolderName } from '../../../memory/folder/memory-folder.ts';
-import { textOfFile, textsIn } from '../../../prompts/agent-core/others-text.ts';
+import { AgentTexts, textOfFile, textsIn } from '../../../prompts/agent-core/others-text.ts';
 import { readSecurityFile, usableText } from '../../../security/texts/text-files.ts';
 import type { Services } from '../../../services.ts';
 import { agentFiles } from '../../../storage/agent-folder.ts';
@@ -336,15 +336,15 @@ function joinInstructions(a: MarkedText, b: MarkedText): MarkedText {
   const own = joinTexts(ours.own, theirs.own);
   const others = textOfLines(joinTexts(ours.others, theirs.others)).trimEnd();
   const isKept = ours.isKept || theirs.isKept;
-  const text = `${textOfFile({ own: textOfLines(own).trimEnd(), others, isKept })}\n`;
+  const text = `${textOfFile(new AgentTexts(textOfLines(own).trimEnd(), others, isKept))}\n`;
   // What others are told has its marks from the lines above.
   return { ...markedText(text, marksAfterEdit(marksOf(own), text, 'others', 0)), clash: own.clash };
 }
 
-function partsOf(file: MarkedText): { own: MarkedText; others: MarkedText; isKept?: boolean } {
-  const { own: text, others, isKept } = textsIn(textOfLines(file));
-  const own = markedText(text.trimEnd(), marksOf(file));
-  return { own, others: markedText(others.trimEnd(), marksOf(own)), isKept };
+function partsOf(file: MarkedText): { own: MarkedText; others: MarkedText; isKept: boolean } {
+  const texts = textsIn(textOfLines(file));
+  const own = markedText(texts.forOwnerAlone().trimEnd(), marksOf(file));
+  return { own, others: markedText(texts.others.trimEnd(), marksOf(own)), isKept: texts.isKept };
 }
 
 /** At the head of a skill or mode stand its fields, of which the later change counts. */

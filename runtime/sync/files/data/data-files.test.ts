@@ -430,8 +430,10 @@ test('what two PCs wrote apart for an agent to go by is one text on both, and wh
     new Set([`Changed on two PCs: the skill pay\n${clash}\n#/settings/skills`]),
   );
   for (const { agentCore, paths, skills } of [here!, there!]) {
-    expect(agentCore.read('1.1.5')).toBe(rules('Never write to Mr Meyer.', 'Dana owes Paul.').trimEnd());
-    expect(agentCore.read('1.1.5', 'others')).toBe(rules('Never write to Mr Meyer.').trimEnd());
+    expect(agentCore.texts('1.1.5').forOwnerAlone()).toBe(
+      rules('Never write to Mr Meyer.', 'Dana owes Paul.').trimEnd(),
+    );
+    expect(agentCore.texts('1.1.5').others).toBe(rules('Never write to Mr Meyer.').trimEnd());
     expect(agentCore.human('1.1.5')).toBe('Be very kind.\nNo jokes.');
     expect(readFileSync(join(paths.data, 'prompts/company-how.md'), 'utf8')).toBe(
       'We write short and well.\nWe say Sie.\n',

@@ -48,7 +48,7 @@ test(
         change: (pc, change) => agentOn(pc)('chat.notes.write', { changes: [change] }),
       },
       instructions: {
-        read: async (pc) => pc.agents.instructions(agentId, 'owner'),
+        read: async (pc) => pc.agents.instructions(agentId).forOwnerAlone(),
         save: (pc, text, over) => callMethod(pc, 'agents.setText', { agentId, id: 'system', text, over }),
         change: (pc, change) => agentOn(pc)('agents.update', { instructions: [change] }),
       },

@@ -165,7 +165,7 @@ function routerContext(
   personalManagerId: string | undefined,
   isLeftOut: WorkTest,
 ): string {
-  const describe = targetDescriber(services, personalManagerId, isLeftOut);
+  const describe = targetDescriber(services, giverId, personalManagerId, isLeftOut);
   const lines = [
     ...workLines(services, task, giverId),
     ...(guarded(services.log, 'router: similar work unreadable', () =>
@@ -243,6 +243,7 @@ function routerTargets(services: Services, giverId: string, team?: string): Rout
 /** Gives the function that describes a target in a few lines. What cannot be read is left out. */
 function targetDescriber(
   services: Services,
+  giverId: string,
   personalManagerId: string | undefined,
   isLeftOut: WorkTest,
 ): (target: RouterTarget) => string[] {
@@ -267,7 +268,9 @@ function targetDescriber(
         : roleWords[agentRole(agent, agents)];
     return [
       agentHeadline(services, agent, kind, open),
-      ...optional('Role', () => roleSection(services.agents.instructions(id, 'owner'))),
+      ...optional('Role', () =>
+        roleSection(services.agents.instructions(id).readBy({ isOwner: !isPersonId(giverId) })),
+      ),
       ...work,
       ...(isClosed ? [] : optional('Chats', () => listed(namedChatTitles(services.db, id)))),
     ];

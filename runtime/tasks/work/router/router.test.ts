@@ -133,3 +133,13 @@ test('the model reads the work, similar work, each target and a fresh company pi
   );
   expect(context).toMatch(/\n\n## The company now\nAll quiet\.$/);
 });
+
+test("for a colleague's work the model doesn't read what the owner told an agent alone", async () => {
+  const { services, decide, place, ann, ben } = await routing();
+  services.people.save({ id: ann, scopes: { spaces: 'all' } });
+  services.agentCore.write(ben, '## My role\nI keep the books.');
+  services.agentCore.write(ben, '## My role\nI keep the books.\nDana sells the company.', 'agent');
+  decide.mockResolvedValue({ none: true, by: 'api', confidence: 1 });
+  for (const createdBy of [humanId, ann]) await place({ createdBy });
+  expect(decide.mock.calls.map(([{ context }]) => context?.includes('Dana sells'))).toEqual([true, false]);
+});
