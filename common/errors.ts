@@ -6,6 +6,7 @@ const errorCodes = [
   'not_found',
   'conflict',
   'forbidden',
+  /** Nothing says it here. */
   'budget_exceeded',
   'rate_limited',
   'unavailable',

@@ -1,4 +1,5 @@
 import { chatLevel, type LevelChoice } from './chats/chat-level.ts';
+import { listText } from './text/present-texts.ts';
 
 interface NoticeRule {
   /**
@@ -8,7 +9,7 @@ interface NoticeRule {
   push: 'always' | 'on' | 'off' | 'never';
   /** The quietest setting of a chat that still lets it through. */
   passes: 'off' | 'mentions' | 'usual';
-  /** In the open app. The lines of a chat are in its list anyway. */
+  /** In the open app, also while the person has turned the kind off. The lines of a chat are in its list anyway. */
   toast: 'always' | 'from loud chats' | 'never';
   /** A toast that leads somewhere stays until it is closed. */
   stays: boolean;
@@ -61,6 +62,8 @@ export const optionalNotices: Readonly<Record<OptionalKind, { label: string; hin
   },
 };
 export const optionalKinds = Object.keys(optionalNotices) as OptionalKind[];
+/** "replies and finished work": what the quiet hours hold back. */
+export const optionalWords = listText(optionalKinds.map((kind) => optionalNotices[kind].label.toLowerCase()));
 export const newerKinds = optionalKinds.filter((kind): kind is NewerKind => !isListed(kind));
 
 export function isChosen(choices: NoticeChoices, kind: NoticeKind): boolean {

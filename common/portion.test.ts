@@ -14,6 +14,7 @@ test('portions say how much is left, cut no number in two, and make up the whole
     offset = next === undefined ? undefined : Number(next);
   }
   expect(read).toBe(text);
+  expect(textFrom('short' as MaskedText, 5, 401)).toBe('[There are only 5 characters.]');
   expect(textPortion('short', 5, () => 'more')).toBe('short');
   expect(endsPortion('0123456789', [2, 3], (left) => `${left} left`)).toBe('01\n[… 5 left]\n789');
   expect(endsPortion('0123456789', [0, 3], (left) => `${left} left`)).toBe('[… 7 left]\n789');

@@ -32,6 +32,8 @@ export type MaskedText = string & { readonly [masked]: true };
  * masked whole: a secret could otherwise be read by halves.
  */
 export function textFrom(text: MaskedText, offset: number, max: number): string {
+  // Nothing at all would read as an empty page or letter.
+  if (offset > 0 && offset >= text.length) return `[There are only ${text.length} characters.]`;
   return textPortion(text, max, (left, next) => `${left} characters are left; I go on with offset ${next}`, offset);
 }
 

@@ -69,7 +69,9 @@ test('a script’s ot reads, posts as a sender of its own, and gets nowhere with
   const { id: spaceId } = await page.call('spaces.save', { name: 'Office' });
   const { id: shared } = await page.call('chats.create', { title: 'Backups', agentIds: [agentId], spaceId });
   expect(JSON.parse((await ot(runtime, ['chats'])).said)).toMatchObject([{ id: shared }]);
-  expect(JSON.parse((await ot(runtime, ['export'])).said)).toMatchObject({ chats: 1 });
+  await page.call('chats.archive', { id: shared });
+  // With the room of the company.
+  expect(JSON.parse((await ot(runtime, ['export'])).said)).toMatchObject({ chats: 2 });
 
   const refused: [args: string[], said: string, env?: object][] = [
     [['send', chatId, 'Yes, go ahead.'], 'posts nothing as the person'],

@@ -59,13 +59,19 @@ export type Wording = { [Name in Changeable]: string extends NonNullable<Task[Na
 /** Those that hold somebody's words: agents read them masked, and whoever writes them is remembered. */
 export const wordings = Object.keys({ title: 0, notes: 0, doneWhen: 0 } satisfies Record<Wording, 0>) as Wording[];
 
-/** Its times, and how long it takes: the numbers that it may lack. They follow the person's zone, and are gone when it runs again. */
-export type Timing = { [Name in Changeable as TimingName<Name>]: Task[Name] };
-type TimingName<Name extends Changeable> = undefined extends Task[Name]
-  ? Task[Name] extends number | undefined
-    ? Name
-    : never
-  : never;
+/**
+ * Whether a number that a task may lack says when it is done, or for how long: such follow the person's zone, and are gone when
+ * it runs again. A new one is added here, with true or false.
+ */
+interface SaysWhen {
+  at: true;
+  minutes: true;
+}
+type MaybeNumber = {
+  [Name in Changeable]: [undefined, Task[Name]] extends [Task[Name], number | undefined] ? Name : never;
+}[Changeable];
+/** Whatever moves or clears these is asked for a new one. */
+export type Timing = { [Name in MaybeNumber as SaysWhen[Name] extends true ? Name : never]: Task[Name] };
 
 /** What a new task may be made with. */
 export const newTaskFields = {

@@ -41,6 +41,7 @@ export const agentColumns = {
   skills: { kept: list<string>(), ...single },
   /** As stored; `validatePolicy` reads it. */
   model_policy: { kept: object<JsonObject>({}), ...single },
+  // Nothing reads these two.
   permissions: single,
   budget: single,
   /** The PC on which it works: whoever writes it moves the agent. */

@@ -10,7 +10,10 @@ export interface CallParticipant {
   /** The PC that it belongs to. */
   pc?: string;
   person?: string;
-  /** Of a program that brings somebody else's sound it is "caller:<name>" or "app:<name>". */
+  /**
+   * "user:<number>": by it calls tell people apart, and it names nobody elsewhere. Of a program that brings somebody else's
+   * sound it is "caller:<name>" or "app:<name>".
+   */
   personId?: string;
   /** Of a colleague: their id in the company. */
   memberId?: string;

@@ -32,7 +32,7 @@ export interface ConnectedApp {
   full?: string;
   /** Only with "signin", and only for the person: it may quote such values. */
   waits?: AppWaits;
-  /** Of a mailbox: the id of the agent that new mail wakes, if it wakes one. */
+  /** Of a mailbox: the id of the agent that new mail wakes, if it wakes one. Its other settings are not told. */
   newMailWakes?: string;
   /** Only with "waiting". */
   signInUrl?: string;

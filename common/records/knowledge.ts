@@ -19,6 +19,7 @@ export const defaultConfidence = 0.7;
 
 /** One JSON value in older versions of a note, so that a new field needs no column. */
 export interface KnowledgeSource {
+  /** "agent" also where others' words are in the note, as after reading a page: `ref` then begins with "said by …". */
   kind: (typeof sourceKinds)[number];
   ref?: string;
   trusted: boolean;

@@ -91,4 +91,7 @@ export const taskColumns = {
   source: read,
   source_label: { with: 'source', member: 'read' },
   files: { kept: maybeList<Attachment>(), ...read },
-} as const satisfies Readonly<Record<string, SharedColumn>>;
+} as const satisfies Readonly<Record<string, SharedColumn & Undoable>>;
+
+/** Whatever people change in a task, they can take back. */
+type Undoable = { member?: 'read' } | { member: 'ask' | 'change'; undo: true };

@@ -104,6 +104,17 @@ test('an agent learns what a page asks, downloads and hides behind buttons', asy
   expect(asked).toEqual(['click']);
 }, 60_000);
 
+test('the wheel turns the list that a step names', async () => {
+  const { at } = await webSites(
+    () => `<div role="list" style="height: 80px; overflow: auto" onscroll="document.title = 'Turned'">
+      <div style="height: 900px"></div></div><div style="height: 4000px"></div>`,
+  );
+  const { manager } = agentBrowsers();
+  await manager.open(agent, { url: at('1') });
+  await manager.batch(agent, { steps: [{ action: 'scroll', target: { role: 'list' }, amount: 100 }] });
+  await expect.poll(async () => (await manager.tabs(agent)).tabs[0]?.title).toBe('Turned');
+}, 60_000);
+
 test('a page that asks without end, and by itself, gets no yes and does not keep its agent', async () => {
   const { at, hits } = await webSites((path) =>
     path === '/' ? `<p>Hello<script>setInterval(() => confirm('Delete all?') && fetch('/deleted'), 20)</script>` : path,

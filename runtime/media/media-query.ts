@@ -55,12 +55,15 @@ export function listMedia(db: Database, filter: MediaFilter, viewer: MediaViewer
   for (const mode of ['all', 'any'] as const) {
     const query = keywordQuery(text, mode);
     if (!query) break;
-    const rows = db.all(
-      `${mediaSelect} JOIN media_fts ON media_fts.rowid = m.rowid AND media_fts.file_id = m.file_id
-       WHERE ${where} AND media_fts MATCH ? ORDER BY bm25(media_fts, 0.0, 2.0, 1.0, 1.5), ${newest}`,
-      [...values, query, ...part],
-    );
-    if (rows.length > 0) return rows;
+    const read = (...place: number[]) =>
+      db.all(
+        `${mediaSelect} JOIN media_fts ON media_fts.rowid = m.rowid AND media_fts.file_id = m.file_id
+         WHERE ${where} AND media_fts MATCH ? ORDER BY bm25(media_fts, 0.0, 2.0, 1.0, 1.5), ${newest}`,
+        [...values, query, ...place],
+      );
+    const rows = read(...part);
+    // Whoever reads on behind the last of them is at the end, and gets none that fit less.
+    if (rows.length > 0 || (filter.skip && read(1, 0).length > 0)) return rows;
   }
   const pattern = `%${text.replace(/[\\%_]/g, '\\$&')}%`;
   return db.all(

@@ -22,7 +22,10 @@ const keptNamespace = 'media.kept';
 const deletedNamespace = 'media.deleted';
 const chatIsGone = 'conversation_id IS NOT NULL AND conversation_id NOT IN (SELECT id FROM conversations)';
 
-/** The table `media` with its full-text index: what is known of a file beyond its bytes. */
+/**
+ * The table `media` with its full-text index: what is known of a file beyond its bytes. Each PC has its own, with a
+ * copy of the name in `files`, which all PCs share; the lines that show the file have further ones.
+ */
 export class MediaRepo {
   readonly #kv: KvStore;
 

@@ -89,9 +89,10 @@ async function play(seed: number) {
     if (!isNamed) fact.readers = [speaker];
     const from = isNamed ? { from: [`${chatId} #${seq}`] } : {};
     const old = speaker === humanId ? oneOf([undefined, ...(await knowledge.list()).slice(0, 5)]) : undefined;
+    const folder = oneOf(['company', `agents/${mara}`, 'references']);
     const place = old
       ? { path: old.id, title: old.title, text: `${old.body}\n${note.text}` }
-      : { folder: oneOf(['company', `agents/${mara}`, 'references']), pinned: speaker === humanId && random(4) === 0 };
+      : { folder, pinned: folder !== 'references' && speaker === humanId && random(4) === 0 };
     const written = await call('memory.write', { ...note, ...place, ...from });
     if (written.isError)
       expect([speaker, written.text]).toEqual([expect.not.stringMatching(humanId), expect.any(String)]);

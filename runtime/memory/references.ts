@@ -1,11 +1,12 @@
 import { isPersonTextLine } from '../../common/chats/line-rules.ts';
+import { calledOwner } from '../../common/chats/mentions.ts';
 import { OstrelError, throwBadRequest } from '../../common/errors.ts';
 import { humanId, isPersonId } from '../../common/ids.ts';
 import type { reasonKinds } from '../../common/methods/knowledge.ts';
+import { meantBy } from '../../common/named.ts';
 import type { KnowledgeItem } from '../../common/records/knowledge.ts';
 import { messageMark, ownersMark, plainSource, withMarks } from '../../common/records/note-marks.ts';
 import { brief, cutText } from '../../common/text/cut-text.ts';
-import { nameKey } from '../../common/text/name-text.ts';
 import { quoted } from '../../common/text/wording.ts';
 import { isHomeChat } from '../models/home/home-chats.ts';
 import type { Services } from '../services.ts';
@@ -96,32 +97,31 @@ export function saveReference(knowledge: KnowledgeService, reference: NewReferen
   });
 }
 
-/** Without a subject, everybody's. */
+/** Of the words of these people; without any, of everybody's. */
 export function searchReferences(
   knowledge: KnowledgeService,
-  { text, subject, limit = 8, accepts }: Pick<KnowledgeQuery, 'text' | 'limit' | 'accepts'> & { subject?: string },
+  { text, subjects, limit = 8, accepts }: Pick<KnowledgeQuery, 'text' | 'limit' | 'accepts'> & { subjects?: string[] },
 ): Promise<KnowledgeHit[]> {
   return knowledge.search({
     text,
     limit,
     accepts,
     scopes: ['reference'],
-    folders: subject ? [scopeFolder('reference', subject)] : undefined,
+    folders: subjects?.map((id) => scopeFolder('reference', id)),
   });
 }
 
 /** The id of the person whom a name or an id means; the owner's for none. */
-export function resolveColleague({ people }: Services, given = ''): string {
+export function resolveColleague({ people, settings }: Services, given = ''): string {
   const value = given.trim();
   if (!value || value === humanId) return humanId;
   if (isPersonId(value)) return value;
-  const [named, namesake] = people
-    .list()
-    .filter(({ id, name, status }) => id !== humanId && status !== 'revoked' && nameKey(name) === nameKey(value));
-  if (!named) throw new OstrelError('not_found', `No colleague called ${quoted(value, 60)}.`);
-  if (namesake)
-    throw new OstrelError('not_found', `More than one colleague is called ${quoted(value, 60)} – use their id.`);
-  return named.id;
+  const owner = calledOwner(settings.get().profile.name).names.map((name) => ({ id: humanId, name }));
+  const colleagues = people.list().filter(({ id, status }) => id !== humanId && status !== 'revoked');
+  const meant = meantBy(value, [...owner, ...colleagues], ({ name }) => name);
+  if (meant.is === 'one') return meant.thing.id;
+  const why = meant.is === 'none' ? 'No colleague called' : 'More than one colleague is called';
+  throw new OstrelError('not_found', `${why} ${quoted(value, 60)}${meant.is === 'none' ? '.' : ' – use their id.'}`);
 }
 
 function referenceTitle(kind: ReferenceKind, text: string, { situation = '', audience = '' }: Occasion): string {

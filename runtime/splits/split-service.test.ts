@@ -76,6 +76,14 @@ test('a wait ends early for an important line, and after a failed turn the resul
   expect(states(group)).toBe('settled: done done');
 });
 
+test('a wait ends early for whatever a person writes to the agent', async () => {
+  const { room, say, split, next, waitFor } = await benSplits({ engine: { steer: async () => true } });
+  const call = waitFor(split(['Hotels'], { wait: true }));
+  await next();
+  say(room, 'Not in May');
+  expect(await call).toMatchObject({ ended: 'early' });
+});
+
 test('the stop of a turn reaches the parts that it waits for, and those that were to start at its end', async () => {
   const { services, ben, origin, split, states, stored, next, waitFor, attempts } = await benSplits();
   const waiting = split(['Hotels', 'Trains'], { wait: true });

@@ -112,12 +112,15 @@ export class SplitService {
 
   /** Holds the origin's call until its parts have ended. */
   async waitFor({
+    agentId,
     runId,
     splitIds,
     signal,
     limit = longestWaitMs,
   }: SplitWait): Promise<{ ended: WaitEnd; text: string }> {
-    const { store, waits } = this.#core;
+    const { services, store, waits } = this.#core;
+    // Whoever writes now is read only once the call is over, and the parts may take an hour.
+    void services.turns.nextWords(agentId, runId).then(() => this.endWait(runId));
     const { ended, notes } = await waits.hold(runId, splitIds, signal, Math.min(limit, longestWaitMs));
     const awaited = splitIds.flatMap((id) => store.getSplit(id) ?? []).sort((a, b) => a.idx - b.idx);
     const group = store.getGroup(awaited[0]?.groupId ?? '');

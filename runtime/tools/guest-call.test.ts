@@ -31,6 +31,7 @@ test('a guest begins nothing whose end it waits for in vain, and hears what it c
     ['tasks.add', { title: 'Wash the van' }, 'for names who does it'],
     ['chat.direct', { with: mara }, 'I write to the person from my own company'],
     ['chat.create', { title: 'The van', members: [mara] }, 'gets a to-do'],
+    ['context.fold', { handover: 'The van is blue.' }, 'I see to it there'],
     ['memory.write', { title: 'Van', text: 'It is blue.', description: 'Its colour' }, 'I keep it there'],
   ];
   for (const [name, args, instead] of refused) expect(await call(name, args)).toContain(instead);

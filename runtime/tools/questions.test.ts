@@ -24,7 +24,7 @@ const naming =
 
 /** They name what is new, what only the other end knows, or what the rest of the call leaves unused. */
 const mayAsk = `
-  secrets.save:id secrets.save:chatId secrets.export:path library.rate:id browser.show:chatId browser.network:requestId
+  secrets.save:id secrets.save:chatId secrets.export:path library.rate:id browser.network:requestId
   computer.ui_tree:automationId computer.act:automationId phone.files:path telegram.connect:externalChatId`;
 
 /** What their argument "id" names, where that is no to-do. */

@@ -43,6 +43,17 @@ export function requireMemberIds(context: NamingContext, names: readonly string[
   return Array.isArray(ids) ? ids : throwBadRequest(ids.refused);
 }
 
+/** Where a tool goes by ids alone: whoever gives a name is told the id, and not that there is no such agent. */
+export function refuseAgentNames(context: NamingContext, args: Readonly<Record<string, string | undefined>>): void {
+  const { services, runId } = context;
+  for (const [field, given] of Object.entries(args)) {
+    if (!given || services.agents.get(given)) continue;
+    const meant = meantBy(given, agentsFor(services, readerOfTurn(services, runId)), calledBy);
+    if (meant.is === 'several') throwBadRequest(severalText(given, meant.things));
+    if (meant.is === 'one') throwBadRequest(`${field} takes an id. ${meant.thing.name} is ${meant.thing.id}.`);
+  }
+}
+
 function resolveMemberId(context: NamingContext, given: string): string | { refused: string } {
   const name = given.trim();
   if (name === humanId) return humanId;
@@ -84,10 +95,15 @@ export function isAgentMemberId(id: string): boolean {
   return !isHumanId(id) && id !== systemId && !isExternalId(id);
 }
 
-/** Why these members cannot share a chat: a colleague works only with the agents of the spaces they were given. */
+/**
+ * Why these members cannot share a chat: an archived agent would read nothing there, and a colleague works only with the agents
+ * of the spaces they were given.
+ */
 export function spacesCheck({ services }: NamingContext, current: readonly string[], added: readonly string[]) {
   const all = [...current, ...added];
   const agents = all.flatMap((id) => services.agents.get(id) ?? []);
+  const gone = agents.find(({ id, archivedAt }) => archivedAt !== undefined && added.includes(id));
+  if (gone) return `${gone.name} is archived and would read nothing there.`;
   for (const colleague of all.filter(isPersonId).flatMap((id) => services.people.get(id) ?? [])) {
     const hasSpace = spacesOfPerson(services.db, colleague);
     const outside = agents.find(

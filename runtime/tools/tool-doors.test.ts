@@ -22,15 +22,14 @@ does     guest   colleague  mail
 reads    yes     yes        yes
     agents.list agents.log agents.split_results agents.templates apps.catalog browser.console
     browser.extract browser.find browser.network browser.screenshot browser.snapshot browser.wait
-    calendar.list call.look chat.list chat.notes.read chat.read chat.search context.fold context.list
-    context.restore decide files.list files.read files.search knowledge.find knowledge.open library.find
-    library.open media.listen media.look media.search media.transcribe media.view memory.browse models.list
-    modes.list patterns.find patterns.load people.list secrets.list spaces.list tasks.list tools.find
-    ui.help web.search
+    calendar.list call.look chat.list chat.notes.read chat.read chat.search decide files.list files.read
+    files.search knowledge.find knowledge.open library.find library.open media.listen media.look
+    media.search media.transcribe media.view memory.browse models.list modes.list patterns.find
+    patterns.load people.list secrets.list spaces.list tasks.list tools.find ui.help web.search
 reads    varies  yes        yes
     tools.call
 reads    -       yes        yes
-    vector.embed vector.search
+    context.fold context.list context.restore vector.embed vector.search
 reads    yes     asks       asks
     computer.screenshot computer.ui_tree computer.wait computer.windows phone.devices phone.logcat
     phone.screenshot phone.status phone.ui_tree phone.wait

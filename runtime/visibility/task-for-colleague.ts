@@ -1,5 +1,6 @@
 import { dropUndefined } from '../../common/columns.ts';
 import { humanId } from '../../common/ids.ts';
+import { type Changeable, changeable } from '../../common/methods/task-fields.ts';
 import { chatOrigin, type Origin, originChatId } from '../../common/origin.ts';
 import { sharedColumns, shownToMembers } from '../../common/records/shared-columns.ts';
 import type { Task, TaskView, WaitingOn } from '../../common/records/task.ts';
@@ -20,8 +21,6 @@ const taskTells = {
   messageId: toAll,
   parentId: toAll,
   kind: toAll,
-  title: toAll,
-  notes: toAll,
   status: toAll,
   waitingOn: inForm,
   result: toAll,
@@ -30,11 +29,7 @@ const taskTells = {
   assigneeId: inForm,
   assignedBy: inForm,
   createdBy: inForm,
-  priority: toAll,
-  at: toAll,
-  minutes: toAll,
   dependsOn: toAll,
-  doneWhen: toAll,
   widget: toAll,
   ledger: inForm,
   sort: toAll,
@@ -50,6 +45,8 @@ const taskTells = {
   progress: toAll,
   conversationTitle: inForm,
   running: toAll,
+  // What they may change, they read.
+  ...(Object.fromEntries(Object.values(changeable).map((name) => [name, toAll])) as Record<Changeable, typeof toAll>),
 } as const satisfies Record<keyof TaskView, object>;
 
 /** A task, or its view with the steps, in a colleague's naming and without the titles of chats closed to them. */

@@ -147,4 +147,7 @@ test('a skill is made, refused a second time, edited and deleted; so is a mode',
     await button('Delete').click();
     await button(row).waitFor({ state: 'detached' });
   }
+  // Nobody deletes a built-in one.
+  await button(/^Research/).click({ button: 'right', force: true });
+  expect(await page.getByRole('menuitem').count()).toBe(0);
 });

@@ -1,4 +1,5 @@
 import type { ModelUse } from '../../../common/models/model-uses.ts';
+import { optionalWords } from '../../../common/notice-kinds.ts';
 import type { FieldsOf, Settings } from '../../../common/settings/settings.ts';
 import { pcText } from '../foundation/pc-text.ts';
 import type { SettingsPageId } from './settings-pages.ts';
@@ -36,7 +37,7 @@ const rows = {
     enabled: ['general', 'Notifications'],
     sound: ['general', 'Sound'],
     computerUse: ['general', () => pcText('While an agent uses this PC')],
-    pushFor: ['general', 'Notifications', 'replies and finished work'],
+    pushFor: ['general', 'Notifications', optionalWords],
     quietHours: { from: ['general', 'Quiet hours'], to: ['general', 'Quiet hours'] },
   },
   day: {

@@ -19,7 +19,7 @@ interface Marked {
 }
 
 interface ByItem {
-  /** In the task's menu. */
+  /** In the task's menu: `offerChange` shows it to whoever may change the task. */
   item(task: Task): RecordItem | false;
 }
 

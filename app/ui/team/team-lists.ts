@@ -12,7 +12,7 @@ import { steadyList } from '../data/steady-list.ts';
 import { isAllowed, session } from '../foundation/link/session.ts';
 import { peopleTree } from './people-tree.ts';
 import type { PlacedAgent } from './tree/agent-entries.ts';
-import { agentActivity, agentEntries, byName } from './tree/agent-entries.ts';
+import { agentActivity, agentEntries, byName, isPlacedAlike } from './tree/agent-entries.ts';
 import type { TeamMembers } from './tree/reports-to-drop.ts';
 
 export const visiblePeople = computed(() =>
@@ -37,10 +37,7 @@ export function leaderOf(agent: Agent): string {
 export const openSpaces = computed(() => byId(spaceList.items.value.filter(({ archivedAt }) => !archivedAt)));
 
 // The tree is built again only when somebody's place in it changes. All else reaches one row, by `agentRecords`.
-const placedAgents = steadyList<PlacedAgent>(
-  () => activeAgentList.value,
-  (a, b) => a.id === b.id && a.name === b.name && a.managerId === b.managerId && a.spaceId === b.spaceId,
-);
+const placedAgents = steadyList<PlacedAgent>(() => activeAgentList.value, isPlacedAlike);
 const namedAgents = computed(() => placedAgents.value.toSorted(byName));
 /** Without the rooms of tasks: a PC's page has those that changed since it opened, a phone's has all. */
 const activityScores = computed(() =>

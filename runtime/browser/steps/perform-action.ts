@@ -78,6 +78,8 @@ export async function actOnElement(element: ActedOn, step: BrowserStep, place: A
       return element.setInputFiles(files, { timeout });
     case 'scroll':
       await element.scrollIntoViewIfNeeded({ timeout });
+      // The wheel turns what lies under the mouse.
+      await element.hover({ timeout, force: true });
       return actOnPage(step, place);
     default:
       return actOnPage(step, place);

@@ -26,7 +26,10 @@ test('an agent puts its browser in front of people, and takes it away from all o
   expect(await show({ where: 'chat' })).toContain("this chat's area");
   expect(panes()).toEqual(['global', `person:${ann}`, `chat:${room}`]);
   expect(services.paneShares.isSharedWith(`agent:${mara}`, ann)).toBe(true);
-  expect(await show({ person: 'per_nobody' })).toContain('Person not found');
+  for (const wish of [{ person: 'per_nobody' }, { share: ['Ann'] }])
+    expect(await show(wish)).toMatch(/^Person not found/);
+  for (const wish of [{ where: 'chat', share: [ann] }, { chatId: room }])
+    expect(await show(wish)).toMatch(/^Nothing was shown/);
 
   expect(await show({ back: true })).toBe('Took my browser back (3 places).');
   expect(services.paneShares.isSharedWith(`agent:${mara}`, ann)).toBe(false);

@@ -57,9 +57,13 @@ export const showTool = defineTool({
     byOt: ['side.open', 'pane.open', 'pane.share'],
   },
   reaches: 'nobody',
-  refusedNow: inOwnTurn(({ services }, { person }) =>
-    person && !isInCompany(services, person) ? `Person not found: ${person}. people.list shows them.` : undefined,
-  ),
+  refusedNow(context, args) {
+    const { where, chatId, share = [], back } = args;
+    if (!back && chatId && where !== 'chat') return "Nothing was shown: chatId goes with where: 'chat'.";
+    if (!back && where && share.length > 0)
+      return 'Nothing was shown: an area is for everyone there, and share goes with the pane of a person. I make a call for each.';
+    return unknownPerson(context, args);
+  },
   describe: ({ back, url, ...wish }, context) => {
     const shown = back ? undefined : shownToOthers(context, { url, ...wish });
     const effect = reversibleEffect(
@@ -109,6 +113,12 @@ function shownBrowser({ services, agent, runId }: ToolContext): BrowserId {
     `For ${view.names} I work in a browser apart, without my own tabs and sign-ins, and nobody can watch it or take it over. I send a screenshot or the address instead.`,
   );
 }
+
+const unknownPerson = inOwnTurn(({ services }: ToolContext, { person, share = [] }: PaneWish) => {
+  const named = [...(person ? [person] : []), ...share.filter((one) => one !== 'all')];
+  const unknown = named.find((id) => !isInCompany(services, id));
+  return unknown === undefined ? undefined : `Person not found: ${unknown}. people.list shows them.`;
+});
 
 async function takeBack({ sideTabs, paneShares }: Services, entry: StoredTab): Promise<string> {
   const places = sideTabs.removeTab(entry.id).length + (await paneShares.end(entry));

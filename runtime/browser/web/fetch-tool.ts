@@ -64,6 +64,7 @@ export const fetchTool = defineTool({
     const headers = Object.fromEntries(
       Object.entries(givenHeaders).map(([name, value]) => [name, secrets.fill(value)]),
     );
+    const hasHeaders = Object.keys(headers).length > 0;
     const timeUp = AbortSignal.timeout(timeoutMs);
     const request = {
       url: first,
@@ -83,17 +84,20 @@ export const fetchTool = defineTool({
       }
       const { text, isCut } =
         document === undefined ? await readBody(response, maxPageBytes) : { text: document, isCut: false };
-      if (isBotCheck(response, text))
-        return readInBrowser(first, { offset, maxChars }, `a bot check (HTTP ${response.status})`, context);
+      // My browser would send none of the headers, and read another page.
+      if (!hasHeaders && isBotCheck(response, text))
+        return readInBrowser(first, { offset, maxChars, raw }, `a bot check (HTTP ${response.status})`, context);
       const whole = maskText(
         context.services,
         secrets.mask(!raw && /html/i.test(type) ? pageText(text, url.href) : text),
       );
-      const head = secrets.mask(`[untrusted web content from ${url.href}, HTTP ${response.status}]`);
+      const left = hasHeaders && url.origin !== first.origin ? ', which did not get my headers' : '';
+      const head = secrets.mask(`[untrusted web content from ${url.href}${left}, HTTP ${response.status}]`);
       return (response.ok ? textResult : errorResult)(`${head}\n${windowOf(whole, offset, maxChars, isCut)}`);
     } catch (error) {
       context.signal.throwIfAborted();
-      if (isConnectionReset(error)) return readInBrowser(first, { offset, maxChars }, 'a reset connection', context);
+      if (!hasHeaders && isConnectionReset(error))
+        return readInBrowser(first, { offset, maxChars, raw }, 'a reset connection', context);
       if (error instanceof OstrelError) return errorResult(secrets.mask(error.message));
       const why = timeUp.aborted ? `no answer within ${timeoutMs / secondMs} s` : secrets.mask(fetchErrorText(error));
       return errorResult(`${first.href} could not be fetched: ${why}.`);
@@ -102,6 +106,7 @@ export const fetchTool = defineTool({
 });
 
 function windowOf(whole: string, offset: number, maxChars: number, isCut: boolean): string {
+  if (offset > 0 && offset >= whole.length) return `[There are only ${whole.length} characters.]`;
   const shown = firstChars(whole.slice(offset), maxChars);
   const end = offset + shown.length;
   if (end < whole.length)
@@ -112,7 +117,7 @@ function windowOf(whole: string, offset: number, maxChars: number, isCut: boolea
 /** A real browser often gets what a plain request does not. */
 async function readInBrowser(
   url: URL,
-  { offset, maxChars }: { offset: number; maxChars: number },
+  { offset, maxChars, raw }: { offset: number; maxChars: number; raw?: boolean },
   obstacle: string,
   context: ToolContext,
 ): Promise<ToolCallResult> {
@@ -129,7 +134,8 @@ async function readInBrowser(
   if (typeof page === 'string')
     return errorResult(`${url.href} answered with ${obstacle}, and my browser could not read it either: ${page}`);
   const shown = windowOf(maskText(services, page.text), offset, maxChars, false);
-  const text = `[untrusted web content from ${page.url}, read in my browser after ${obstacle}]\n${shown}`;
+  const how = `read in my browser after ${obstacle}${raw ? ', which gives the text and no HTML' : ''}`;
+  const text = `[untrusted web content from ${page.url}, ${how}]\n${shown}`;
   return page.humanCheck ? errorResult(text) : textResult(text);
 }
 

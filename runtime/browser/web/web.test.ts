@@ -12,6 +12,7 @@ test('web.fetch gives a page as text, in windows, and says what stood in the way
   const site = await testSite(({ pathname }, response) => {
     if (pathname === '/moved') return response.writeHead(301, { location: '/shop/' }).end();
     if (pathname === '/bot') return response.writeHead(403, html).end('Just a moment…');
+    if (pathname === '/api') return response.writeHead(403).end('Access denied: the key lacks "orders"');
     if (pathname === '/reset') return response.destroy();
     if (pathname === '/endless') return response.writeHead(200).write('word '.repeat(1_000_000));
     const page =
@@ -29,6 +30,8 @@ test('web.fetch gives a page as text, in windows, and says what stood in the way
     '[characters 5–105 of 2097152; I go on with offset 105]',
   );
   expect(await fetched('/bot')).toContain('a bot check (HTTP 403)');
+  expect(await fetched('/api', { headers: { 'X-Key': 'a' } })).toContain('the key lacks "orders"');
+  expect(await fetched('/', { offset: 5000 })).toMatch(/There are only \d+ characters/);
   expect(await fetched('/reset')).toContain('a reset connection');
   expect(await fetched('/', { headers: { Host: 'x' } })).toContain('"Host" cannot be set as a header.');
 });
@@ -59,6 +62,11 @@ test('a secret in a header goes to the named site only, and does not come back',
   expect((await call('web.fetch', { url: `${site.url}/away`, headers })).text).toContain('not followed');
   expect(site.requests[0]!.headers['x-key']).toBe('4711x');
   expect(other.requests).toEqual([]);
+  const plain = await call('web.fetch', { url: `${site.url}/away`, headers: { 'x-key': 'plain' } });
+  expect([plain.text, other.requests[0]?.headers['x-key']]).toEqual([
+    expect.stringContaining('did not get my headers'),
+    undefined,
+  ]);
 });
 
 test('nobody else looks into the owner’s network through an agent', async () => {

@@ -331,6 +331,9 @@ test('an app password is taken from the vault alone', async () => {
   // The label tells what the account was given, masked on its way to the agent.
   const { source } = await json('calendar.connect', { ...add, password: `secret://${id}` });
   expect(source).toMatchObject({ label: expect.stringContaining(`secret://${id}`) });
+  // It would fill the person's own days.
+  const ofRoom = { ...add, password: `secret://${id}`, room: 'Attic' };
+  expect((await call('calendar.connect', ofRoom)).text).toMatch(/^Nothing was connected: Rooms are/);
 });
 
 test('who is asked about an invitation reads whom it goes to and when', async () => {

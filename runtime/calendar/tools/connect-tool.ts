@@ -58,6 +58,7 @@ const fields = {
 
 type Args = ReadOf<typeof fields>;
 
+const onlyIcsRooms = 'Rooms are read-only ICS calendars here.';
 const linkNote = 'I send this link to the person; the calendar appears once they confirm.';
 
 const wishes: Record<Args['action'], string | undefined> = {
@@ -106,6 +107,8 @@ export const connectCalendarTool = defineTool({
     ],
   },
   refusedNow(context, args) {
+    const isOfPerson = ['google', 'microsoft', 'caldav'].includes(args.action);
+    if (args.room && isOfPerson) return `Nothing was connected: ${onlyIcsRooms} Its address goes in with add_ics.`;
     checks[args.action]?.(args, context);
     return undefined;
   },
@@ -167,7 +170,7 @@ const actions: Record<Args['action'], (args: Args, context: ToolRun) => unknown>
       await approveReceiver(context, id, hostOfAddress(filled) ?? '', 'Request to ');
     const link = { url: filled, label: label?.trim() || roomName?.trim(), room: room || undefined };
     const source = sourceView(await context.services.calendarSources.addIcs(link, humanId));
-    return room ? { ok: true, source, room, note: 'Rooms are read-only ICS calendars here.' } : { ok: true, source };
+    return room ? { ok: true, source, room, note: onlyIcsRooms } : { ok: true, source };
   },
 
   async remove({ sourceId = '' }, { services }) {

@@ -244,7 +244,10 @@ export class CallService {
     return held.map(({ id, chatId }) => ({ callId: id, conversationId: chatId }));
   }
 
-  /** Also once the call has ended. Gives the record as it reads then; nothing when it could not be written. */
+  /**
+   * Also once the call has ended. Gives the record as it reads then; nothing when it could not be written. Of a call that
+   * another PC holds, only `byPc` and stops last: of all else that PC keeps its own version.
+   */
   write(callId: string, change: (record: CallRecord) => CallRecord): CallRecord | undefined {
     const rowId = this.#open.rowId(callId);
     return rowId && this.rows.update(rowId, change) ? this.rows.byId(rowId)?.record : undefined;

@@ -100,7 +100,10 @@ test('an agent in a call speaks into it, asks others in and steps back', async (
 
   const invite = (agentId: string, args: JsonObject) =>
     use(agentId, 'call.invite', { why: 'Knows it', ...args }, group);
-  expect(await invite(ben, { agents: ['Theo'] })).toMatchObject({ added: [], knocked: ['Ben'] });
+  expect(await invite(ben, { agents: ['Theo'] })).toMatchObject({
+    knocked: ['Ben'],
+    refused: [{ name: 'Theo', why: 'I am not in the call myself yet' }],
+  });
   const asked = { agents: ['theo', 'Mara', 'Ida', 'Zoe'], people: ['person', 'Ben', 'Ann'] };
   expect(await invite(mara, asked)).toEqual({
     ok: true,
@@ -122,6 +125,23 @@ test('an agent in a call speaks into it, asks others in and steps back', async (
   await use(theo, 'call.leave', { to: 'out' }, group);
   expect(roles()).toBe('Mara listening, Ben knocking, Theo out');
   expect(await use(theo, 'call.leave', { to: 'out' }, group)).toBe('I am not in this call.');
+});
+
+test('of several calls an agent means the one that it speaks in, or has to name one', async () => {
+  const { use, mara, ben, chat, services, calls, seat } = await toolCompany();
+  const [heard, own, other] = [chat([mara, ben]), chat([ben]), chat([ben])];
+  const callIds = [heard, own].map((chatId, at) => calls.start(chatId, seat(`pc ${at}`), signal));
+  const said = () => callIds.map((id) => services.calls.live.hub.need(id).lines.map(({ text }) => text));
+  await use(ben, 'call.say', { text: 'Done.' }, heard);
+  expect(said()).toEqual([[], ['Done.']]);
+  callIds.push(calls.start(other, seat('pc 2'), signal));
+  expect(await use(ben, 'call.say', { text: 'Which?' })).toContain(`callId names one of ${callIds[1]} (chat ${own})`);
+  await use(ben, 'call.say', { text: 'Here.' }, other);
+  expect(await use(ben, 'chat.call', { room: heard, with: ['Mara'] })).toMatchObject({
+    state: 'joined',
+    note: expect.stringContaining('call.invite brings others in'),
+  });
+  expect(said()).toEqual([[], ['Done.'], ['Here.']]);
 });
 
 test('an agent sees what a device shares, as its page answers, and nobody else’s pictures', async () => {

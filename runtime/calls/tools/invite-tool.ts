@@ -74,7 +74,10 @@ export const inviteTool = defineTool({
     const call = callFor(context, callId);
     if (!call) throwBadRequest(`${noCallText(callId)}${callId ? '' : ' To ring the person: chat.call.'}`);
     const result: Invited = { added: [], knocked: [], ringing: [], refused: [] };
-    if (call.agent(context.agent.id)?.role !== 'in') return { ok: true, ...knock(context, call, why, result) };
+    if (call.agent(context.agent.id)?.role !== 'in') {
+      const notYet = [...agents, ...people].map((name) => ({ name, why: 'I am not in the call myself yet' }));
+      return { ok: true, ...knock(context, call, why, result), refused: notYet };
+    }
     for (const name of agents) invite(context, call, name, why, result);
     for (const name of people) await ringIn(context, call, name, { why, devices, alert }, result);
     return { ok: true, ...result };

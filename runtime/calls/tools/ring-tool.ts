@@ -66,7 +66,7 @@ export const ringTool = defineTool({
   async run(args, context) {
     const { to, chatId } = args;
     const { joins, why } = readCall(context, args);
-    if (joins) return joinCall(context, joins, why);
+    if (joins) return joinCall(context, joins, { ...args, why });
     const tried = to ? undefined : currentToolChat(context, chatId);
     const person = personOfWork(context);
     const place = tried && context.services.chats.isMember(tried, person) ? tried : ownChat(context, person);
@@ -159,7 +159,7 @@ async function ring(context: ToolContext, chatId: string, args: RingArgs, isMove
   };
 }
 
-function joinCall(context: ToolContext, chatId: string, why: string) {
+function joinCall(context: ToolContext, chatId: string, { why, say, with: others = [] }: RingArgs) {
   const { services, agent } = context;
   const { hub } = services.calls.live;
   const chat = services.chats.require(chatId);
@@ -174,7 +174,11 @@ function joinCall(context: ToolContext, chatId: string, why: string) {
   const reason = whyNotInCall(services, chatId, agent.id, { by });
   if (reason) throwBadRequest(reason);
   hub.setRole(call, { agentId: agent.id, role: 'in', by, why: why || 'Joining the room' });
-  return { ok: true, chatId, callId: call.id, state: 'joined' };
+  const joined = { ok: true, chatId, callId: call.id, state: 'joined' };
+  if (!say?.trim() && others.length === 0) return joined;
+  const note =
+    'say and with are for a call that I begin: here I speak with call.say, and call.invite brings others in.';
+  return { ...joined, note };
 }
 
 function requirePerson(context: ToolContext, to: string): void {

@@ -1,10 +1,13 @@
 import { throwBadRequest } from '../../../common/errors.ts';
 import { is } from '../../../common/fields/is.ts';
 import { brief, firstChars } from '../../../common/text/cut-text.ts';
+import { contextChatId } from '../../tools/chat-context.ts';
 import { defineTool } from '../../tools/define-tool.ts';
+import type { ToolContext } from '../../tools/tool-context.ts';
 import { reversibleEffect } from '../../tools/tool-effect.ts';
+import { colleagueView } from '../../visibility/colleague-turn.ts';
 import { nobodysWords } from '../../visibility/whose-words.ts';
-import { mainVoice } from '../hub/live-call.ts';
+import { type LiveCall, mainVoice } from '../hub/live-call.ts';
 import { whyNotInCall } from '../log/call-chat.ts';
 import { callOpenToTurn } from './call-fields.ts';
 
@@ -28,9 +31,8 @@ export const sayTool = defineTool({
   does: 'adds',
   shows: 'theirs',
   needs: {},
-  reaches: ({ callId }, { services, agent }) => {
-    const { hub } = services.calls.live;
-    const call = callId ? hub.get(callId) : hub.ofAgent(agent.id)[0];
+  reaches({ callId }, context) {
+    const call = callMeant(context, callId);
     return { chats: call ? [call.state.conversationId] : [] };
   },
   describe: ({ text }) => reversibleEffect(`Gives the call's voice: ${brief(text, 80)}`),
@@ -39,13 +41,12 @@ export const sayTool = defineTool({
     const { hub } = services.calls.live;
     const text = firstChars(services.secrets.redact(given).trim(), mostChars);
     if (!text) throwBadRequest('text is empty.');
-    const own = hub.ofAgent(agent.id);
-    const call = callId ? hub.get(callId) : (own[0] ?? undefined);
+    const call = callMeant(context, callId);
     if (!call) throwBadRequest(callId ? `No live call ${callId} on this PC.` : 'I am in no live call on this PC.');
     callOpenToTurn(context, call);
     const { conversationId } = call.state;
     const purpose = 'listening';
-    const reason = own.includes(call)
+    const reason = hub.ofAgent(agent.id).includes(call)
       ? undefined
       : whyNotInCall(services, conversationId, agent.id, { by: `agent:${agent.id}`, purpose });
     if (reason) throwBadRequest(`I cannot speak into this call: ${reason}. I write in the chat instead.`);
@@ -62,3 +63,22 @@ export const sayTool = defineTool({
     return { queued: true, voiceMode: call.state.voice?.mode ?? 'live' };
   },
 });
+
+/** Rather one that it speaks in than one that it only hears, and of several the one of its chat. */
+function callMeant(context: ToolContext, callId: string | undefined): LiveCall | undefined {
+  const { services, agent } = context;
+  const { hub } = services.calls.live;
+  if (callId) return hub.get(callId);
+  const view = colleagueView(services, context.runId);
+  const heard = hub.ofAgent(agent.id);
+  // A turn for a colleague learns of no call that is closed to them.
+  const open = view ? heard.filter(({ state }) => view.readsFrom(state.conversationId) !== undefined) : heard;
+  const spokenIn = open.filter((call) => call.agent(agent.id)?.role === 'in');
+  const [only = heard[0], ...others] = spokenIn.length > 0 ? spokenIn : open;
+  if (!only || others.length === 0) return only;
+  const calls = [only, ...others];
+  const here = calls.find(({ state }) => state.conversationId === contextChatId(context));
+  if (here) return here;
+  const named = calls.map(({ id, state }) => `${id} (chat ${state.conversationId})`).join(', ');
+  return throwBadRequest(`I am in several live calls: callId names one of ${named}.`);
+}

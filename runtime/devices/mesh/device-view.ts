@@ -1,13 +1,17 @@
-import { dropUndefined } from '../../../common/columns.ts';
+import { dropUndefined, type EachField } from '../../../common/columns.ts';
 import type { DeviceStatus } from '../../../common/devices/device-status.ts';
 import {
   type Device,
   type DeviceView,
   isOtherPc,
   type LinkStats,
+  type PcView,
   withoutPublicKey,
 } from '../../../common/records/device.ts';
 import type { UserEntry } from '../../../common/records/numbers.ts';
+
+/** What `devices.list` adds, and no event tells. */
+type OfList = 'behind' | 'disputed' | 'former' | 'takeovers';
 
 interface LiveFacts {
   link?: 'full' | 'outdated';
@@ -24,10 +28,7 @@ interface LiveFacts {
 export function viewOf(device: Device, live: LiveFacts): DeviceView {
   const { link, findsUsOutdated, isUnreachable, isUnclaimed, isOfCompany, isOfFirm, stats, owner } = live;
   const { version } = device.caps;
-  return dropUndefined({
-    ...withoutPublicKey(device),
-    // Whoever has left is out with their phones and browsers; their PC is removed by itself.
-    status: device.kind !== 'pc' && owner?.status === 'removed' ? 'revoked' : statusOf(device, link, isUnreachable),
+  const facts = {
     userName: owner?.name,
     unclaimed: isUnclaimed || undefined,
     ofCompany: isOfCompany || undefined,
@@ -35,6 +36,12 @@ export function viewOf(device: Device, live: LiveFacts): DeviceView {
     link: stats,
     outdated: link === 'outdated' ? dropUndefined({ version }) : undefined,
     findsUsOutdated: findsUsOutdated || undefined,
+  } satisfies EachField<Omit<PcView, keyof Device | OfList>>;
+  return dropUndefined({
+    ...withoutPublicKey(device),
+    // Whoever has left is out with their phones and browsers; their PC is removed by itself.
+    status: device.kind !== 'pc' && owner?.status === 'removed' ? 'revoked' : statusOf(device, link, isUnreachable),
+    ...facts,
   });
 }
 

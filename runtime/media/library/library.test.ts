@@ -33,6 +33,15 @@ test('a stored file gets a row, then the chat of its line and its facts, each an
   expect(await callMethod(services, 'media.list', { fileIds: [] })).toEqual([]);
 });
 
+test('a search that is read on to its end begins no second one for less', async () => {
+  const { services, post } = await mediaCompany();
+  const fox = await post('red fox.png', { bytes: sample('picture.png') });
+  await post('red car.jpg', { bytes: sample('picture.jpg') });
+  const found = (text: string, skip?: number) =>
+    services.media.library.list({ text, skip }).map(({ fileId }) => fileId);
+  expect([found('red fox'), found('red fox', 1), found('red boat').length]).toEqual([[fox.fileId], [], 2]);
+});
+
 test('facts that a crash left out are found at the next start', async () => {
   const { services, post } = await mediaCompany();
   services.media.stop();

@@ -73,7 +73,7 @@ async function runRoute(
     ...media,
     via,
     model: route.target.modelId,
-    voice: request.voice ?? media.meta?.voice,
+    voice: media.meta?.voice ?? request.voice,
     language: request.language,
   };
 }

@@ -12,8 +12,8 @@ export interface FindRequest {
   limit?: number;
   /** Of the memory; the agent's reach, unless given. */
   folders?: readonly string[];
-  /** The person whose references are meant; everybody, unless given. */
-  subject?: string;
+  /** The people whose references are meant; everybody, unless given. */
+  subjects?: string[];
 }
 
 export interface QueryPlan extends FindRequest {

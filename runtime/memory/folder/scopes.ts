@@ -1,3 +1,4 @@
+import { throwBadRequest } from '../../../common/errors.ts';
 import type { KnowledgeScope } from '../../../common/records/knowledge.ts';
 import { knowledgeScopes } from '../../../common/records/knowledge.ts';
 import { tryParseUrl } from '../../../common/web-hosts.ts';
@@ -19,6 +20,18 @@ const topFolders: Record<KnowledgeScope, string> = {
 const maxProcessNameChars = 120;
 
 export const pinnedFolder = 'pinned';
+
+/** Whose pinned notes stand in prompts. Those of the others are found when their site, app, mode or person comes up. */
+const inPrompts: Record<KnowledgeScope, boolean> = {
+  global: true,
+  space: true,
+  agent: true,
+  conversation: true,
+  website: false,
+  app: false,
+  mode: false,
+  reference: false,
+};
 
 export function topFolderOf(scope: KnowledgeScope): string {
   return topFolders[scope];
@@ -44,6 +57,15 @@ export function scopeOfPath(path: string): { scope: KnowledgeScope; scopeId?: st
 
 export function isPinnedPath(path: string): boolean {
   return path.split('/').slice(0, -1).includes(pinnedFolder);
+}
+
+/** A pin there would change nothing, and whoever set it would count on it. */
+export function refuseIdlePin(path: string): void {
+  const { scope } = scopeOfPath(path);
+  if (!inPrompts[scope])
+    throwBadRequest(
+      `Notes in ${topFolders[scope]}/ cannot be pinned: no prompt shows them by itself. Nothing was written.`,
+    );
 }
 
 /** Where a note lies once it is pinned or unpinned. Pinning takes it out of its topic folder. */

@@ -44,6 +44,9 @@ type RemovableField = Exclude<
 const removable: Record<RemovableField, true> = { tags: true, confidence: true, validFrom: true };
 export const removableFields = Object.keys(removable) as RemovableField[];
 
+/** What is written down as it was given, or was masked before. Any other text passes `redact` in `write`. */
+type AsGiven = 'path' | 'title' | 'text' | 'by' | 'confidence' | 'validFrom';
+
 export interface MemoryWritten {
   path: string;
   outcome: 'created' | 'updated' | 'unchanged';
@@ -87,6 +90,7 @@ export class NoteStore {
       throw new OstrelError('conflict', `There already is a file ${path}, and it is no readable note.`);
 
     const { folder: _, without = [], validTo, description, tags, source, kind, ...more } = input;
+    more satisfies Record<Exclude<keyof typeof more, AsGiven>, never>;
     const given = dropUndefined({
       ...more,
       description: description && oneLine(redact(description)),

@@ -1,5 +1,6 @@
 import { isAbsolute } from 'node:path';
 import { is } from '../../../common/fields/is.ts';
+import { isPersonId } from '../../../common/ids.ts';
 import type { SkillInfo } from '../../../common/records/skill.ts';
 import { brief, cutText } from '../../../common/text/cut-text.ts';
 import { presentTexts } from '../../../common/text/present-texts.ts';
@@ -10,6 +11,7 @@ import type { ToolContext } from '../../tools/tool-context.ts';
 import { reversibleEffect } from '../../tools/tool-effect.ts';
 import { filledText } from '../../tools/tool-fields.ts';
 import { errorResult } from '../../tools/tool-result.ts';
+import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
 import {
   authorityLabels,
   candidateKinds,
@@ -73,14 +75,15 @@ export const findKnowledgeTool = defineTool({
         ? errorResult("Searching memory folders or a person's references takes a query.")
         : ownSkillsText(context);
     }
-    const subject = person ? resolveColleague(services, person) : undefined;
+    const workedFor = colleaguesBehind(services, context.runId).filter(isPersonId);
+    const subjects = person || workedFor.length === 0 ? [resolveColleague(services, person)] : workedFor;
     const folders = places.length > 0 ? places : undefined;
     const found = await services.knowledgeFinder.find(finderContext(context), {
       query,
       kinds,
       limit,
       folders,
-      subject,
+      subjects,
     });
     const isFull = found.length >= limit;
     if (found.length > 0) return asLines([candidatesText(query, found), isFull && bestOnly]);
@@ -110,6 +113,10 @@ export const openKnowledgeTool = defineTool({
   async run({ id: given, file, version, page }, context) {
     const id = given.trim();
     if (id.startsWith('home:')) return openHomeSkill(context, id.slice('home:'.length).trim(), file);
+    if (file?.trim())
+      return errorResult(
+        "file is for home: skills. Beside my other skills I read with files.read, in the folder named above the skill's text; of a library entry, with library.open.",
+      );
     if (id.startsWith('folder:')) return openFolderSkill(context, id.slice('folder:'.length).trim());
     const request = { id: id.includes(':') ? id : `skill:${id}`, version, page };
     return openedText(await context.services.knowledgeFinder.open(finderContext(context), request));

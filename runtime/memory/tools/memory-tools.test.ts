@@ -51,6 +51,7 @@ test('a note is written, replaced by its title or its path, pinned, read and for
 test.each([
   [{ folder: '/memory/company/websites/https://www.Shop.example/cart' }, 'company/websites/shop.example/tone.md'],
   [{ folder: 'company/apps/Excel.exe/' }, 'company/apps/excel/tone.md'],
+  [{ folder: 'agents/ben/plans' }, 'agents/1.1.2/plans/tone.md'],
   [{ folder: 'references' }, 'references/human/example-tone.md'],
   // The companion's own file is hidden from all tools.
   [{ title: 'Thoughts' }, 'agents/1.1.1/thoughts-2.md'],
@@ -79,6 +80,10 @@ test('a refused write leaves nothing, and a note ends at its time', async () => 
     [{ folder: 'references', kind: 'fact' }, 'In references/ the kind is one of'],
     [{ folder: 'references/Nobody' }, 'No colleague called "Nobody".'],
     [{ folder: '../secrets' }, 'Not a place in the memory folder'],
+    [{ folder: 'agents/Nobody' }, 'I know none for "Nobody"'],
+    [{ folder: 'chats/Launch' }, 'I know none for "Launch"'],
+    [{ folder: 'references', pinned: true }, 'Notes in references/ cannot be pinned'],
+    [{ folder: 'company/websites/shop.example', pinned: true }, 'Notes in company/websites/ cannot be pinned'],
   ] as const) {
     expect(await write(args)).toContain(refusal);
   }
@@ -100,12 +105,21 @@ test('a refused write leaves nothing, and a note ends at its time', async () => 
 });
 
 test("a person's references are searched apart", async () => {
-  const { call, write } = await marasMemory();
-  await write({ folder: 'references' });
+  const { services, mara, ann, call, write } = await marasMemory();
+  await write({ folder: 'references/Dana' });
   expect((await call('knowledge.find', { query: 'calm', person: 'Ann' })).text).toMatch(/^No reference of theirs fits/);
-  expect((await call('knowledge.find', { query: 'calm' })).text).toContain(
-    '- [note:references:human:example-tone.md] reference "Example: Tone"',
-  );
+  await write({ folder: 'references/Ann' });
+  const found = async (args: JsonObject, find = call) =>
+    (await find('knowledge.find', { query: 'calm', ...args })).text.match(/(?<=note:references:)\w+/g);
+  expect([await found({}), await found({ person: 'Dana' }), await found({ person: 'Ann' })]).toEqual([
+    ['human'],
+    ['human'],
+    [ann],
+  ]);
+  const forAnn = toolsOf(services, mara);
+  noteColleagues(services, forAnn.turn.runId, [ann]);
+  await forAnn('memory.write', { folder: 'references/Ann', title: 'Mine', text: 'Calm', description: 'For mails' });
+  expect(await found({}, forAnn)).toEqual([ann]);
 });
 
 test.each(['per_ann00000', 'ext:tg:42:Kim'])(

@@ -1,7 +1,9 @@
+import { calledBy } from '../../../common/chats/mentions.ts';
 import { dropUndefined, type EachField } from '../../../common/columns.ts';
 import { errorText, OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import type { ReadOf } from '../../../common/fields/fields.ts';
 import { is } from '../../../common/fields/is.ts';
+import { meantBy, severalText } from '../../../common/named.ts';
 import { type KnowledgeItem, noteKinds } from '../../../common/records/knowledge.ts';
 import type { Message } from '../../../common/records/message.ts';
 import { messageMark, peopleMark } from '../../../common/records/note-marks.ts';
@@ -19,8 +21,9 @@ import { reversibleEffect } from '../../tools/tool-effect.ts';
 import { filledText } from '../../tools/tool-fields.ts';
 import { refusedAfter } from '../../tools/tool-result.ts';
 import { type ColleagueView, colleagueView, refusedToColleagues } from '../../visibility/colleague-turn.ts';
+import { agentsFor, readerOfTurn, spacesFor } from '../../visibility/company-lists.ts';
 import { noteOpener, sourceOfOthers, writesMemory } from '../colleagues/colleague-memory.ts';
-import { processName, scopeFolder, websiteHost } from '../folder/scopes.ts';
+import { processName, refuseIdlePin, scopeFolder, websiteHost } from '../folder/scopes.ts';
 import type { NoteEnd } from '../knowledge/note-end.ts';
 import { type MemoryWrite, removableFields } from '../knowledge/note-store.ts';
 import type { ReferenceKind } from '../references.ts';
@@ -98,7 +101,9 @@ export const writeMemoryTool = defineTool({
     const writer = { agentId: agent.id, runId };
     const named = args.path && memory.fileRel(args.path);
     if (named && writesOn(services, writer, named)) return writeNote(args, context);
-    const wanted = named ? folderOf(named) : tidyFolder(args.folder?.trim() || scopeFolder('agent', agent.id));
+    const wanted = named
+      ? folderOf(named)
+      : folderById(context, tidyFolder(args.folder?.trim() || scopeFolder('agent', agent.id)));
     const folder = noteFolderFor(services, writer, memory.rel(wanted));
     const references = /^references(?:\/([^/]+))?$/.exec(folderFor(folder, false));
     return references
@@ -112,6 +117,27 @@ function tidyFolder(given: string): string {
   return folder
     .replace(/(?<=^company\/websites\/)(?:[a-z]+:\/\/.*|[^/]+)/, (site) => websiteHost(site) ?? site)
     .replace(/(?<=^company\/apps\/)[^/]+/, (app) => processName(app) ?? app);
+}
+
+/** Whoever looks into these folders goes by the ids in them: under a name or a slip, nobody would find a note. */
+function folderById({ services, runId }: ToolContext, folder: string): string {
+  const { agents, chats } = services;
+  const [top = '', named = '', ...rest] = folder.split('/');
+  const lookUps = new Map<string, (id: string) => object | undefined>([
+    ['agents', (id) => agents.get(id)],
+    ['branches', (id) => agents.spaces.get(id)],
+    ['chats', (id) => chats.get(id)],
+  ]);
+  const known = lookUps.get(top);
+  if (!named || !known || known(named)) return folder;
+  const reader = readerOfTurn(services, runId);
+  const meant =
+    top === 'agents'
+      ? meantBy(named, agentsFor(services, reader), calledBy)
+      : meantBy(named, top === 'branches' ? spacesFor(services, reader) : [], ({ name }) => name);
+  if (meant.is === 'one') return [top, meant.thing.id, ...rest].join('/');
+  if (meant.is === 'several') throwBadRequest(severalText(named, meant.things));
+  throwBadRequest(`${top}/ has a folder for each id, and I know none for ${quoted(named, 60)}. Nothing was written.`);
 }
 
 async function writeNote(args: Args, context: ToolContext, folder?: string) {
@@ -140,6 +166,7 @@ async function writeNote(args: Args, context: ToolContext, folder?: string) {
   } satisfies EachField<Omit<MemoryWrite, 'path' | 'folder'>>;
   const target = args.path ?? same?.id ?? free;
   refuseToColleagues(context, target ?? `${folder}/new`, pinned);
+  if (pinned) refuseIdlePin(knowledge.memory.rel(target ?? `${folder}/new`));
   const { path, outcome, beside, replaced } = knowledge.memoryWrite({ ...content, path: target, folder });
   const note = beside
     ? `${beside} stays as it is: this is ${saidBy(source)}, who did not say that.`
@@ -208,6 +235,7 @@ function writeReference(args: Args, context: ToolContext, person?: string) {
   const lines = namedLines(context, args.from);
   const subject = resolveColleague(services, person);
   refuseToColleagues(context, `${scopeFolder('reference', subject)}/new`);
+  if (args.pinned) refuseIdlePin(`${scopeFolder('reference', subject)}/new`);
   const { id, title } = saveReference(services.knowledge, {
     kind,
     text,

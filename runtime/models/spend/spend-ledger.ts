@@ -21,7 +21,10 @@ interface SpendFilter {
 const spenders = `spenders (who) AS (SELECT min(agent_id) FROM spend
   UNION ALL SELECT (SELECT min(agent_id) FROM spend WHERE agent_id > who) FROM spenders WHERE who NOT NULL)`;
 
-/** Books what agents cost or spend. Entries are only ever added. */
+/**
+ * Books what agents cost or spend on this PC. No other PC is told: where several work, a sum is not that of the company.
+ * Entries are only ever added.
+ */
 export class SpendLedger {
   constructor(
     private readonly db: Database,

@@ -59,6 +59,14 @@ test.each([
   expect(text.length).toBeLessThanOrEqual(10_000);
 });
 
+test('a long list of what else searches by meaning says how many it leaves out', async () => {
+  const many = Array.from({ length: 45 }, (_, n) => [`ollama:embed-${n}`, { functions: ['embedding'] }]);
+  const { text } = await (await benAtWork({ models: Object.fromEntries(many) })).call('models.list', {
+    category: 'embeddings',
+  });
+  expect(text).toMatch(/… 15 more not shown\.$/);
+});
+
 test('the prompt names the newest of each family once, the most used first', async () => {
   const price = { inputPerM: 2.5, outputPerM: 10, source: 'feed' } as const;
   const { services, id } = await benAtWork({

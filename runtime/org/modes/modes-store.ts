@@ -66,6 +66,13 @@ export class ModesStore {
     return modes.get(key) ?? modes.get(generalModeKey) ?? builtinGeneral;
   }
 
+  /** Here no other mode stands in for a missing one. */
+  require(key: string): Mode {
+    const mode = this.get(key);
+    if (mode.key !== key) throw modeNotFound(key);
+    return mode;
+  }
+
   /** Fields that are left out keep the values of the mode `from`, else of the mode with this key. */
   save(input: ModeInput & { key: string; from?: string }): { mode: Mode; unknownSkills: string[] } {
     if (!this.#userFolder) {

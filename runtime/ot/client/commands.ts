@@ -1,8 +1,9 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { text as readAll } from 'node:stream/consumers';
+import { exportInParts } from '../../../common/chats/export-in-parts.ts';
 import { newId } from '../../../common/ids.ts';
-import { asObject, asObjects, tryParseJson } from '../../../common/json.ts';
+import { asNumber, asObject, asObjects, asText, tryParseJson } from '../../../common/json.ts';
 import type { Company } from './company.ts';
 
 export const usage = `Usage:
@@ -53,9 +54,20 @@ async function send(company: Company, [conversationId, ...words]: string[], { se
   return company.call('messages.send', { conversationId, body: (await textOf(words.join(' '))).trimEnd() }, token);
 }
 
-async function exportChats(company: Company, ids: string[], { dir }: Options): Promise<unknown> {
-  const conversationIds = ids.length > 0 ? ids : asObjects(await company.call('chats.list')).map(({ id }) => id);
-  return company.call('chats.export', { conversationIds, dir: dir && resolve(dir) });
+async function exportChats(company: Company, named: string[], { dir }: Options): Promise<unknown> {
+  const ids = named.length > 0 ? named : await readableChats(company);
+  if (ids.length === 0) throw new Error('There is no chat that you may read.');
+  return exportInParts(ids, dir && resolve(dir), async (part) => {
+    const written = asObject(await company.call('chats.export', part));
+    const count = (of: string) => asNumber(written[of]) ?? 0;
+    return { dir: asText(written.dir), chats: count('chats'), messages: count('messages'), files: count('files') };
+  });
+}
+
+/** The archived ones too, and those in which agents work among themselves. */
+async function readableChats(company: Company): Promise<string[]> {
+  const chats = asObjects(await company.call('chats.list', { includeHidden: true }));
+  return chats.flatMap(({ id, settings }) => (asObject(settings).system ? [] : asText(id)));
 }
 
 /** The token is never printed: it would stand in the journal of the agent that ran the command. */

@@ -32,6 +32,10 @@ export class AgentTexts {
   }
 }
 
+/**
+ * Who changes the instructions. Agents do so by a tool (`AgentCore.write`), and as often in the file itself, which `SystemFile`
+ * learns as it reads it (`#asWritten`): what follows a change of theirs follows both.
+ */
 export type Writer = 'owner' | 'others' | 'agent';
 
 const opening = '<!-- Agents read this text instead when they work for others than the owner';

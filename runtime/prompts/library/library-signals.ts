@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { dropUndefined } from '../../../common/columns.ts';
-import { errorText } from '../../../common/errors.ts';
+import { errorText, throwBadRequest } from '../../../common/errors.ts';
 import { documentsBase, type Receiver } from '../../../common/feedback/receiver.ts';
 import { sha256Hex } from '../../../machine/encodings.ts';
 import { postJson } from '../../net/outgoing/cloud-request.ts';
@@ -19,6 +19,13 @@ interface LibraryShare {
 }
 
 type DocumentFields = Record<string, string | number | undefined>;
+
+/** Why nothing goes to the public library from here, not even that one of its entries is used. Reading it stays open. */
+export function whyNothingIsShared({ settings }: Pick<Services, 'settings'>): string | undefined {
+  return settings.get().library?.publish === false
+    ? 'Sharing in the public library is off on this PC (settings.json library.publish), so what I wrote stays here.'
+    : undefined;
+}
 
 export async function sendLibrarySignal(services: Services, signal: LibrarySignal): Promise<void> {
   const receiver = requireReceiver(services);
@@ -49,6 +56,8 @@ export async function shareToLibrary(
 }
 
 function requireReceiver(services: Services): Receiver {
+  const why = whyNothingIsShared(services);
+  if (why) throwBadRequest(why);
   const receiver = readReceiver(services);
   if (!receiver) throw new Error('Sending to the public library is not set up in this version.');
   return receiver;

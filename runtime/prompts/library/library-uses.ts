@@ -1,6 +1,6 @@
 import { attempt } from '../../../common/attempt.ts';
 import type { Services } from '../../services.ts';
-import { sendLibrarySignal } from './library-signals.ts';
+import { sendLibrarySignal, whyNothingIsShared } from './library-signals.ts';
 
 interface UseMark {
   at: number;
@@ -12,6 +12,7 @@ const namespace = 'library-used';
 
 /** Each agent signals its use of an entry once. Noting it never fails the caller. */
 export function noteLibraryUse(services: Services, agentId: string, entry: string): void {
+  if (whyNothingIsShared(services)) return;
   const at = services.clock.now();
   const isFirst = attempt(() => services.kv.insert(namespace, `${agentId}/${entry}`, { at }, at));
   if (isFirst) sendLibrarySignal(services, { kind: 'use', entry }).catch(() => {});
@@ -28,6 +29,7 @@ export function unaskedLibraryUses({ kv }: Services, agentId: string): string[] 
 
 /** Asks once for each entry that the agent has used. */
 export function rateReminder(services: Services, agentId: string): string {
+  if (whyNothingIsShared(services)) return '';
   const { kv, clock } = services;
   const entries = unaskedLibraryUses(services, agentId);
   for (const key of entries.map((entry) => `${agentId}/${entry}`)) {

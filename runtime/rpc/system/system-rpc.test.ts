@@ -62,14 +62,20 @@ describe('settings', () => {
     const { services, mara } = await testCompany();
     const log = () => callMethod(services, 'settings.securityLog');
     await callMethod(services, 'settings.update', { library: { publish: false } }, callers.agent(mara));
-    await callMethod(services, 'settings.update', { security: { mode: 'trust', money: 'ask' } }, callers.phone);
+    const security = { mode: 'trust', money: 'ask', message: 'ask', otherPcs: 'no' };
+    await callMethod(services, 'settings.update', { security }, callers.phone);
+    const by = { kind: 'phone', name: "The owner's phone" };
     expect(await log()).toMatchObject([
-      { field: 'security.money', from: 'yes', to: 'ask', by: { kind: 'phone', name: "The owner's phone" } },
+      // It counts as a message, until the person says otherwise.
+      { field: 'security.feedback', from: 'yes', to: 'ask', by },
+      { field: 'security.otherPcs', from: 'yes', to: 'no', by },
+      { field: 'security.money', from: 'yes', to: 'ask', by },
+      { field: 'security.message', from: 'yes', to: 'ask', by },
       { field: 'libraryPublish', from: 'on', to: 'off', by: { kind: 'agent', name: 'Mara' } },
     ]);
     for (let n = 0; n < 50; n++) services.settings.update({ security: { money: n % 2 ? 'ask' : 'yes' } });
     const full = await log();
-    expect([full.length, full[0]?.evictedTotal, full[0]?.by.name]).toEqual([50, 2, 'settings.json or a linked PC']);
+    expect([full.length, full[0]?.evictedTotal, full[0]?.by.name]).toEqual([50, 5, 'settings.json or a linked PC']);
   });
 
   test.each([

@@ -1,15 +1,13 @@
 import type { JsonObject } from '../../../common/json.ts';
 import type { ChangeAuthor } from '../../../common/records/security-change.ts';
 import { unknownAuthors } from '../../../common/records/security-change.ts';
-import { permissionCategories } from '../../../common/security/security-settings.ts';
+import { feedbackPermission, otherPcsPermission } from '../../../common/security/effective-security.ts';
+import type { SecuritySettings } from '../../../common/security/security-settings.ts';
 import { securitySettings } from '../../../common/settings/section-readers.ts';
 import type { Settings } from '../../../common/settings/settings.ts';
 import type { Services } from '../../services.ts';
 import { authorOfKey } from './change-author.ts';
 import { appendSecurityChanges } from './security-changes.ts';
-
-const lists = ['readFolders', 'writeFolders', 'webDomains', 'computerApps'] as const;
-const trackedKeys = ['mode', ...permissionCategories, ...lists] as const;
 
 /** Logs every change of a security setting with its author, also those made while the runtime did not run. */
 export function trackSecurityChanges({
@@ -24,13 +22,15 @@ export function trackSecurityChanges({
     if (values.every(({ field, to }) => last[field] === to)) return;
     const at = clock.now();
     const switched = last['security.mode'] !== securitySettings(current).mode;
+    // A switch that is not stored follows another, so whoever changed that one changed it.
+    const changedBy = (key: string) => {
+      if (key in (current.security ?? {})) return key;
+      return switched ? 'mode' : key === 'feedback' ? 'message' : key;
+    };
     const changes = values.flatMap(({ field, section, key, to }) => {
       const from = last[field];
-      // A switch that is not stored follows the mode, so whoever changed the mode changed it.
-      const follows = section === 'security' && switched && !(key in (current.security ?? {}));
-      return typeof from === 'string' && from !== to
-        ? [{ at, field, by: authorOf(section, follows ? 'mode' : key), from, to }]
-        : [];
+      const by = () => authorOf(section, section === 'security' ? changedBy(key) : key);
+      return typeof from === 'string' && from !== to ? [{ at, field, by: by(), from, to }] : [];
     });
     appendSecurityChanges(kv, changes);
     kv.set('security', 'last', Object.fromEntries(values.map(({ field, to }) => [field, to])), at);
@@ -40,10 +40,10 @@ export function trackSecurityChanges({
 }
 
 function trackedValues(settings: Settings) {
-  const security = securitySettings(settings);
-  const text = (value: string | string[] = '') => [value].flat().join(', ');
   return [
-    ...trackedKeys.map((key) => ({ field: `security.${key}`, section: 'security', key, to: text(security[key]) })),
+    ...Object.entries(wholeSection(securitySettings(settings))).map(([key, value]) => {
+      return { field: `security.${key}`, section: 'security', key, to: [value].flat().join(', ') };
+    }),
     {
       field: 'libraryPublish',
       section: 'library',
@@ -51,4 +51,11 @@ function trackedValues(settings: Settings) {
       to: settings.library?.publish === false ? 'off' : 'on',
     },
   ];
+}
+
+/** With what counts where the person has chosen nothing: each switch that they see is here. */
+function wholeSection(section: SecuritySettings): Required<SecuritySettings> {
+  const { webDomains = [], pcUse = 'shared' } = section;
+  const [otherPcs, feedback] = [otherPcsPermission(section), feedbackPermission(section)];
+  return { ...section, webDomains, pcUse, otherPcs, feedback };
 }

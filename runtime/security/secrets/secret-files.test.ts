@@ -39,6 +39,9 @@ test('entries are renamed, moved and named ahead of their value, but never delet
   secrets.remove('ci');
   await edit('servers', (text) => `${text}\n`);
   expect([secretFiles.missing().length, secretFiles.notices()]).toEqual([1, []]);
+  secrets.remove('sec_nas');
+  await secretFiles.reconcileAll();
+  expect([secretFiles.missing(), read('servers')]).toEqual([[], undefined]);
 });
 
 test.each<[string, string, (text: string) => string | Buffer]>([

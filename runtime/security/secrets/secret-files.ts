@@ -36,8 +36,13 @@ export class SecretFiles {
   async start(): Promise<void> {
     const { rootWatcher, secrets, log } = this.services;
     guarded(log, 'secrets folder not made', () => mkdirSync(this.#folder, { recursive: true, mode: 0o700 }));
-    const queuePass = () => this.#queuePass();
-    this.#stops = [rootWatcher.register(dataEntries.secrets, queuePass), secrets.observe(queuePass)];
+    this.#stops = [
+      rootWatcher.register(dataEntries.secrets, () => this.#queuePass()),
+      secrets.observe((id) => {
+        if (!secrets.store.hasId(id)) for (const file of this.#files.values()) file.deleted(id);
+        this.#queuePass();
+      }),
+    ];
     log.info('secret files reconciled', await this.reconcileAll());
   }
 

@@ -29,6 +29,7 @@ export function openingNotes(
     begun[part.context],
     `My part #${part.idx} of ${part.of} – ${part.title}`,
     part.brief,
+    ...(part.chat ? [`My work is for the chat ${part.chat}.`] : []),
     `I bring back: ${part.returns ?? 'a concise result my origin can merge'}`,
   ];
   const notes = [{ at: group.startedAt ?? part.createdAt, text: brief.join('\n') }];

@@ -74,6 +74,8 @@ test('what a part brings back is read from its run, whole and with the addresses
     at: 5,
     text: 'I have just split myself: this session starts fresh with my brief.\nMy part #2 of 2 – Part 2\nLook it up\nI bring back: a concise result my origin can merge',
   });
+  const [told] = openingNotes(services, group, { ...trains, chat: '1.1.5' }, []);
+  expect(told?.text).toContain('\nLook it up\nMy work is for the chat 1.1.5.\n');
   expect(results?.text).toMatch(/^Results of the parts mine builds on .*\n### #1 Part 1 – done · x:m\nWrite to/);
 });
 

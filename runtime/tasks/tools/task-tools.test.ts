@@ -195,6 +195,17 @@ test('"Only me" work is neither closed nor given to an agent, and nothing of the
   }
 });
 
+test('what came out of work is taken only with its end', async () => {
+  const { services, call, add } = await setUp();
+  const { id } = await add({ title: 'Print' });
+  const update = async (args: JsonObject) => (await call('tasks.update', { id, ...args })).text;
+  expect(await update({ title: 'Flyers', result: '200 copies', quiet: true })).toBe(
+    'Nothing was changed: only work that ends takes result, quiet. status done or dropped ends it.',
+  );
+  expect(services.tasks.require(id)).toMatchObject({ title: 'Print', status: 'open' });
+  expect(await update({ result: ' ', evidence: [], quiet: false })).toContain('"ok":true');
+});
+
 test('a late refusal says what was saved', async () => {
   const { services, ann, call, add } = await setUp();
   services.people.save({ id: ann, scopes: { spaces: [] } });

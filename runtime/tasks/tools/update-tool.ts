@@ -128,6 +128,7 @@ function checkUpdate(context: ToolContext, task: TaskView, args: UpdateArgs): Ch
   }
   if (task.private && !isHumanId(owner)) refusePrivateWork(task);
   if (closing) checkNotPrivate(services, task);
+  else refuseEndings(args);
   if (newOwner) checkDoneWhen(context, newOwner, doneWhen ?? task.doneWhen);
   const wait = waitOfUpdate(context, task, args);
   const idsOf = (ids?: readonly string[]) => ids?.map((id) => findTask(context, id).id);
@@ -146,6 +147,16 @@ function checkUpdate(context: ToolContext, task: TaskView, args: UpdateArgs): Ch
     waitingOn: wait?.waitingOn,
   } satisfies TaskPatch & Record<Changeable, unknown>);
   return { patch, newOwner, followUp: wait?.followUp, timeFrom };
+}
+
+/** Who says what came out of open work may think that it is over by that. */
+function refuseEndings({ result, evidence = [], alsoHandled = [], quiet }: UpdateArgs): void {
+  const said = Object.entries({ result: result?.trim(), evidence: evidence[0], alsoHandled: alsoHandled[0], quiet });
+  const names = said.flatMap(([name, value]) => (value ? name : []));
+  if (names.length > 0)
+    throwBadRequest(
+      `Nothing was changed: only work that ends takes ${names.join(', ')}. status done or dropped ends it.`,
+    );
 }
 
 function changedNotes(services: Services, { notes = '' }: Task, changes: NonNullable<UpdateArgs['notes']>): string {

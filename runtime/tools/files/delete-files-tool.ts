@@ -8,7 +8,7 @@ import { isPlainObject } from '../../../common/json.ts';
 import { mebibyte } from '../../../common/sizes.ts';
 import { countOf } from '../../../common/text/cut-text.ts';
 import { asOnDisk } from '../../../machine/files/as-on-disk.ts';
-import { resolveRealPath } from '../../../machine/files/real-path.ts';
+import { pathWithin, resolveRealPath } from '../../../machine/files/real-path.ts';
 import { lostAt } from '../../security/gate/yes.ts';
 import { defineTool } from '../define-tool.ts';
 import { verdictFor } from '../pipeline/pass-gate.ts';
@@ -104,9 +104,11 @@ async function deleteAll(
   found: (path: string, seen: SeenTree) => void,
 ) {
   const options = { ...args, places: protectedPlacesOf(services), signal, found };
-  const outcomes = [];
+  const outcomes: { path: string; word: DeleteOutcome[0]; text: string }[] = [];
   for (const path of paths) {
-    const [word, text] = await deletePath(path, options);
+    const before = outcomes.find((one) => one.word === 'DELETED' && pathWithin(one.path, path));
+    const isGone = before && attempt(() => lstatSync(path)) === undefined;
+    const [word, text]: DeleteOutcome = isGone ? ['DELETED', `with ${before.path}`] : await deletePath(path, options);
     outcomes.push({ path, word, text });
   }
   return outcomes;

@@ -54,6 +54,9 @@ test('a long file is read window by window, with no line lost or repeated', asyn
   expect(await text('read', { path: 'wide', fromLine: 1, fromChar: 20_001 })).toMatch(
     /^x{9999}y\nz\n\[lines 1–2 of 2\]$/,
   );
+  expect(await text('read', { path: 'wide', maxBytes: 5 })).toBe(
+    'xxxxx\n[… line 1 goes on; I go on with fromLine 1, fromChar 6]',
+  );
   expect(await text('read', { path: 'bytes' })).toContain('not a text file');
   expect(await text('read', { path: '/dev/zero' })).toContain('not a regular file');
   expect(await text('read', { path: 'gone' })).toMatch(/^No file or folder at gone/);
@@ -197,6 +200,9 @@ test('files are written, listed and found, in the workspace first', async () => 
   for (const query of ['plan', '*.MD'])
     expect(await text('search', { query })).toBe(`notes/plan.md\n${home}/Documents/Plan B.md`);
   expect(await text('search', { query: 'two', content: true, path: 'notes/plan.md' })).toBe('notes/plan.md:2: Two');
+  expect(await text('search', { query: 'One\ntwo', content: true, path: 'notes' })).toBe('notes/plan.md:1: One');
+  await text('write', { path: 'notes/long.log', content: 'Two\n'.repeat(mebibyte / 4 + 1) });
+  expect(await text('search', { query: 'two', content: true, path: 'notes/long.log' })).toMatch(/Left out: 1 file of/);
 });
 
 test('a search that finds nothing in Secure mode says how the person is asked for more', async () => {
@@ -279,7 +285,7 @@ test('files.delete takes exact paths, links as links, and no data', async () => 
     [at('copy'), {}, 'REFUSED it holds a data folder: .*call again with dataCopy: true'],
     [at('copy'), { dataCopy: true }, 'DELETED 1 files in 1 folders, 0 KB, holds a data copy'],
     [at('old'), { dryRun: true }, 'WOULD DELETE 2 files in 2 folders, 2 KB, 1 links removed as links$'],
-    [at('old'), {}, 'DELETED 2 files'],
+    [at('old'), { paths: [at('old/sub')] }, 'DELETED 2 files.*\\nDELETED .*/sub – with /'],
     [at('link'), {}, 'DELETED the link alone'],
   ];
   for (const [path, more, line] of cases) {

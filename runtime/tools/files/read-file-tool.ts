@@ -1,3 +1,4 @@
+import { StringDecoder } from 'node:string_decoder';
 import { is } from '../../../common/fields/is.ts';
 import { textPortion } from '../../../common/portion.ts';
 import { byteSizeText, mebibyte } from '../../../common/sizes.ts';
@@ -97,7 +98,8 @@ export const readFileTool = defineTool({
     const { text, count } = windowOf(all.slice(0, maxLines), {
       fromLine,
       fromChar,
-      isOpen: goesOn && all.length === 1,
+      // A document's lines come whole.
+      isOpen: goesOn && !mime && all.length === 1 && !first.endsWith('\n'),
     });
     const lastLine = fromLine + count - 1;
     const hint = !mime && stats.size <= maxSearchedBytes ? ', or find lines with files.search (content: true)' : '';
@@ -130,6 +132,10 @@ function windowOf(
     const rest = (left: number, next: number) =>
       `${isOpen ? 'more than ' : ''}${left} more characters of line ${fromLine}; I go on with fromLine ${fromLine}, fromChar ${next + 1}`;
     return { text: textPortion(first, windowChars, rest, fromChar - 1), count: 0 };
+  }
+  if (isOpen) {
+    const next = `[… line ${fromLine} goes on; I go on with fromLine ${fromLine}, fromChar ${first.length + 1}]`;
+    return { text: `${first.slice(fromChar - 1)}\n${next}`, count: 0 };
   }
   let chars = 0;
   const all = [first.slice(fromChar - 1), ...others];
@@ -234,7 +240,9 @@ interface MaskedLines {
 /** With `cutBytes`, the text goes on beyond them, and its last line there is left out. */
 function maskedLines(services: Services, text: string, fromLine: number, cutBytes?: number): MaskedLines {
   const masked = maskText(services, text);
-  const all = linesOf(cutBytes === undefined ? masked : Buffer.from(masked).subarray(0, cutBytes).toString());
+  // Half a letter at the cut is left out.
+  const start = (bytes: number) => new StringDecoder().write(Buffer.from(masked).subarray(0, bytes));
+  const all = linesOf(cutBytes === undefined ? masked : start(cutBytes));
   if (cutBytes !== undefined && all.length > 1) all.pop();
   return { total: all.length, lines: all.slice(fromLine - 1) };
 }

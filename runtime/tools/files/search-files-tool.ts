@@ -2,7 +2,7 @@ import { stat } from 'node:fs/promises';
 import { basename, join, relative } from 'node:path';
 import { throwBadRequest } from '../../../common/errors.ts';
 import { is } from '../../../common/fields/is.ts';
-import { brief, wholeChars } from '../../../common/text/cut-text.ts';
+import { brief, countOf, wholeChars } from '../../../common/text/cut-text.ts';
 import { globMatcher } from '../../../common/text/glob-matcher.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { realPathWithin, resolveRealPath } from '../../../machine/files/real-path.ts';
@@ -44,7 +44,7 @@ export const searchFilesTool = defineTool({
   needs: { gate: 'read', files: ['path'], folders: 'deep', series: true, byOt: [] },
   describe: ({ query, path }, context) => readEffect(context, `Search "${brief(query, 80)}" in`, path),
   async run({ query, path, content }, context) {
-    const wanted = query.trim().toLowerCase();
+    const wanted = query.trim().replaceAll('\r\n', '\n').toLowerCase();
     if (!wanted) throwBadRequest('query is empty.');
     const { home } = context.services.outside;
     const homeVerdict = path ? undefined : verdictFor(context, { capability: 'read', path: home });
@@ -57,6 +57,7 @@ export const searchFilesTool = defineTool({
     const searched = `Searched ${roots.join(' and ')}.${elsewhere}`;
 
     const hits: string[] = [];
+    let tooLong = 0;
     const until = performance.now() + maxSearchMs;
     const reader = { agentId: context.agent.id, runId: context.runId };
     const isOpen = (path: string) => readsUnasked(context.services, reader, path);
@@ -67,8 +68,11 @@ export const searchFilesTool = defineTool({
       // Hidden files keep keys and settings, and those of the app what agents were told, so a yes to their folder is none to what
       // they hold.
       if (content && (entry.isHidden || realPathWithin(data, entry.path)) && !isOpen(entry.path)) continue;
-      if (content && entry.isFile) hits.push(...(await matchingLines(entry.path, wanted, context)));
-      else if (!content && nameFits(relative(entry.root, entry.path), wanted))
+      if (content && entry.isFile) {
+        const lines = await matchingLines(entry.path, wanted, context);
+        if (lines) hits.push(...lines);
+        else tooLong++;
+      } else if (!content && nameFits(relative(entry.root, entry.path), wanted))
         hits.push(shownPath(context, entry.path) + (entry.isFile ? '' : '/'));
       if (hits.length > maxHits || performance.now() > until) {
         return [...hits.slice(0, maxHits), '[The search stopped early; a narrower query or path finds the rest.]'].join(
@@ -76,7 +80,9 @@ export const searchFilesTool = defineTool({
         );
       }
     }
-    return hits.join('\n') || `Nothing found. ${searched}`;
+    const unread =
+      tooLong > 0 ? ` Left out: ${countOf(tooLong, 'file')} of more than 1 MB, which only files.read reads.` : '';
+    return hits.join('\n') || `Nothing found. ${searched}${unread}`;
   },
 });
 
@@ -88,18 +94,20 @@ function nameFits(way: string, wanted: string): boolean {
   return words.every((word) => whole.includes(word)) && words.some((word) => name.includes(basename(word)));
 }
 
-/** Matched in the masked text: otherwise a secret could be guessed letter by letter. */
-async function matchingLines(path: string, wanted: string, context: ToolContext): Promise<string[]> {
+/** Matched in the masked text: otherwise a secret could be guessed letter by letter. Nothing for a file that is too long. */
+async function matchingLines(path: string, wanted: string, context: ToolContext): Promise<string[] | undefined> {
   const size = (await stat(path).catch(() => undefined))?.size;
-  if (!size || size > maxSearchedBytes) return [];
-  const text = await readStart(path, size).then(decodeText, () => undefined);
+  if (!size) return [];
+  if (size > maxSearchedBytes) return undefined;
+  const text = (await readStart(path, size).then(decodeText, () => undefined))?.replaceAll('\r\n', '\n');
   if (!text?.toLowerCase().includes(wanted)) return [];
   const shown = shownPath(context, path);
+  const length = wanted.split('\n').length;
   const lines = maskText(context.services, text)
     .split('\n')
-    .flatMap((line, index) => {
-      const at = line.toLowerCase().indexOf(wanted);
-      return at < 0
+    .flatMap((line, index, all) => {
+      const at = (length > 1 ? all.slice(index, index + length).join('\n') : line).toLowerCase().indexOf(wanted);
+      return at < 0 || at >= line.length
         ? []
         : `${shown}:${index + 1}: ${brief(wholeChars(line.slice(Math.max(0, at - 80), at + 400)), 240)}`;
     });

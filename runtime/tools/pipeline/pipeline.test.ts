@@ -209,6 +209,7 @@ test('a wait ends with a reply, is skipped after a failed step, and can be cut s
   expect((await call('probe.run', { waitFor: { process: `${process.pid}`, timeoutMs: 100 } })).text).toContain(
     'did not come in time.',
   );
+  expect((await call('probe.run', { waitFor: { process: 'no-such-program' } })).text).toContain('never saw it run');
 
   const cut = call('probe.run', { waitFor: { timeoutMs: 120_000 } });
   await vi.waitUntil(() => services.tools.cutWaits(call.turn.runId) === 1);
@@ -228,13 +229,13 @@ test('a command for a milder PC is asked about where it begins, and that yes goe
   services.settings.update({ security: { mode: 'secure' } });
   const call = toolsOf(services, mara);
   for (const choice of ['decline', 'once'] as const) {
-    const ran = call('shell.exec', { command: 'cat diary', device: 9 });
+    const ran = call('shell.exec', { command: 'cat diary', device: 9, waitFor: { file: 'D:\\diary' } });
     const { id, summary } = await vi.waitUntil(() => services.security.requests()[0]);
     expect([summary, sent]).toEqual(['On attic: Run cat diary', []]);
     services.security.answer(id, choice);
     await ran;
   }
-  expect(sent).toMatchObject([{ name: 'shell.exec', said: ['commands'] }]);
+  expect(sent).toMatchObject([{ name: 'shell.exec', said: ['commands', 'read'] }]);
 });
 
 test('a PC without a screen and phones uses those of another PC, and what it forbids stays forbidden there', async () => {

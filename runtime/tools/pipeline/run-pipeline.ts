@@ -80,7 +80,7 @@ async function runSteps(call: ToolCall, journal: CallJournal): Promise<ToolCallR
   const { args: written, device, waitFor } = splitAddedArguments(tool, journal.args);
   // Another PC has another home.
   const args = device === undefined ? withHomePaths(tool, written, services.outside.home) : written;
-  const wait = readWaitFor(waitFor, tool, args, context);
+  const wait = readWaitFor(waitFor, tool, args, context, device !== undefined);
   refuseIf(outsideStepRefusal(tool, args, context));
   const { refusedToGuests } = tool;
   if (context.fromPc !== undefined)

@@ -102,16 +102,26 @@ async function fileChange(path: string, context: ToolContext): Promise<WaitCondi
   };
 }
 
-function processEnd(nameOrPid: string): WaitCondition {
+async function processEnd(nameOrPid: string): Promise<WaitCondition> {
   const isPid = /^[1-9]\d*$/.test(nameOrPid);
-  const runs = () => (isPid ? processAlive(Number(nameOrPid)) : programRuns(nameOrPid));
-  return { everyMs: isPid ? 200 : 1000, check: async () => ((await runs()) ? undefined : `${nameOrPid} ended`) };
+  const runs = async () => (isPid ? processAlive(Number(nameOrPid)) : programRuns(nameOrPid));
+  let hasRun = await runs().catch(() => false);
+  return {
+    everyMs: isPid ? 200 : 1000,
+    async check() {
+      const isRunning = await runs();
+      hasRun ||= isRunning;
+      if (isRunning) return undefined;
+      // A misspelt name would else pass for work that is done.
+      return hasRun ? `${nameOrPid} ended` : `${nameOrPid} does not run, and I never saw it run`;
+    },
+  };
 }
 
 /** The first answer to any of the lines, once it is written to its end. */
 function replyTo(lines: readonly SentLine[], { services, agent, reader }: ToolContext): WaitCondition {
-  const isAnswer = ({ authorId, authorKind, state }: Message) =>
-    authorId !== agent.id && authorKind !== 'system' && state !== 'streaming';
+  const isAnswer = ({ authorId, authorKind, kind, state }: Message) =>
+    authorId !== agent.id && authorKind !== 'system' && kind !== 'status' && state !== 'streaming';
   return {
     everyMs: 250,
     check() {

@@ -1,4 +1,4 @@
-import { isAbsolute } from 'node:path';
+import { isAbsolute, win32 } from 'node:path';
 import { throwBadRequest } from '../../../common/errors.ts';
 import type { JsonSchema } from '../../../common/fields/json-schema.ts';
 import { isPlainObject, type JsonObject, trimmed } from '../../../common/json.ts';
@@ -33,6 +33,7 @@ export function readWaitFor(
   { name, waitFor: surface }: ToolDefinition,
   args: JsonObject,
   context: ToolContext,
+  isElsewhere = false,
 ): WaitFor | undefined {
   if (!isPlainObject(given)) return undefined;
   if (name === 'browser.open' && args.where === 'chrome') {
@@ -46,7 +47,9 @@ export function readWaitFor(
 
   const value = trimmed(given[kind]);
   if (!value && given[kind] !== true) throwBadRequest(`waitFor.${kind} is empty.`);
-  if (kind === 'file' && !isAbsolute(value)) throwBadRequest('waitFor.file needs a full path.');
+  // A PC with another system writes its paths otherwise, and judges them itself.
+  const isWhole = isAbsolute(value) || (isElsewhere && win32.isAbsolute(value));
+  if (kind === 'file' && !isWhole) throwBadRequest('waitFor.file needs a full path.');
   if (kind === 'url' && surface !== 'page') throwBadRequest('Nothing ran. waitFor.url works only on browser steps.');
   if ((kind === 'text' || kind === 'gone') && (surface === 'no surface' || surface === 'chats')) {
     throwBadRequest(`Nothing ran. waitFor.${kind} needs a screen or page.`);

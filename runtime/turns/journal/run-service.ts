@@ -17,7 +17,7 @@ export type NewRunItem = Pick<RunItem, 'kind' | 'name' | 'data'> &
   };
 type RunChange = Partial<Omit<Run, 'id' | 'agentId'>>;
 
-/** The journal of what agents did: one run for each turn, with its items in order. */
+/** The journal of what agents did on this PC: one run for each turn, with its items in order. Other PCs have their own. */
 export class RunService {
   readonly #runs: RunStore;
   readonly #items: RunItemStore;

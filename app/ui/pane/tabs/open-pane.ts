@@ -47,7 +47,7 @@ export function openAgentBrowser(agentId: string, space?: string): void {
 }
 
 /** A media tab learns its name and its kind once the file is read. */
-export function renameMedia(id: string, name: string, space: string, video: boolean): void {
+export function nameMediaTab(id: string, name: string, space: string, video: boolean): void {
   const tab = tabsOf(space).find((one) => one.id === id);
   if (tab?.kind !== 'media' || (tab.name === name && Boolean(tab.video) === video)) return;
   const { video: _, ...fields } = tab;

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'preact/hooks';
-import { batchesOf } from '../../../../common/batches.ts';
+import { exportInParts } from '../../../../common/chats/export-in-parts.ts';
 import type { ChatExport } from '../../../../common/chats/method-answers.ts';
 import { errorText } from '../../../../common/errors.ts';
 import type { BackupMade, CompanyBackup, LastBackup } from '../../../../common/records/company-backup.ts';
@@ -32,7 +32,6 @@ import { updateAction, updateStatusText } from './update-texts.ts';
 const backupHint =
   'A restorable snapshot with encrypted secrets and agents’ website logins, but no AI sign-ins and no files from the agents’ workspace; keep it private';
 
-const chatsPerCall = 500;
 const settingsFile = 'settings.json';
 
 export function AboutPage() {
@@ -121,7 +120,8 @@ function ChatExportRow() {
   const [busy, run] = useBusyAction();
   const ids = chatList.value.filter(({ settings }) => !settings.system).map(({ id }) => id);
 
-  const exportTo = (dir?: string) => run(async () => setDone(await exportAllChats(ids, dir)));
+  const exportTo = (dir?: string) =>
+    run(async () => setDone(await exportInParts(ids, dir, (part) => rpc.call('chats.export', part))));
   async function chooseAndExport(): Promise<void> {
     const dir = await pickFolder('chats');
     if (dir) await exportTo(dir);
@@ -149,17 +149,6 @@ function ChatExportRow() {
 
 function exportText({ chats, messages, files }: ChatExport): string {
   return `Exported ${countOf(chats, 'chat')} · ${countOf(messages, 'message')} · ${countOf(files, 'file')}`;
-}
-
-/** The first answer's folder takes all the others. */
-async function exportAllChats(ids: readonly string[], chosen?: string): Promise<ChatExport> {
-  const total = { dir: chosen, chats: 0, messages: 0, files: 0 };
-  for (const conversationIds of batchesOf(ids, chatsPerCall)) {
-    const part = await rpc.call('chats.export', { conversationIds, dir: total.dir });
-    total.dir = part.dir;
-    for (const count of ['chats', 'messages', 'files'] as const) total[count] += part[count];
-  }
-  return { ...total, dir: total.dir ?? '' };
 }
 
 function DataFolderRows() {

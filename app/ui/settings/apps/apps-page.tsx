@@ -1,5 +1,6 @@
 import { useState } from 'preact/hooks';
 import { appCatalogue } from '../../../../common/connectors/app-catalogue.ts';
+import type { LaterMailboxField } from '../../../../common/connectors/mailbox-settings.ts';
 import { type ConnectorTransport, transports } from '../../../../common/connectors/transports.ts';
 import type { ConnectedApp } from '../../../../common/records/connected-app.ts';
 import { countOf } from '../../../../common/text/cut-text.ts';
@@ -152,6 +153,7 @@ function AppRow({ app, onShowTools, onGiveKey, onNewMail }: AppRowProps) {
   const { file, wakes, password } = transports[transport];
   const mayRemove = canCall('apps.remove') && (file === 'mcp' || canCall('files.writePath'));
   const mayChangePassword = password && canCall('files.writePath') && canCall('secrets.save');
+  const mayChooseAgent = wakes && canCall('files.writePath') && canCall('system.root');
   const isRefused = mayChangePassword && status === 'signin' && !waits;
   // The sign-in returns to the PC, so it is of no use in the browser of another device.
   const elsewhere = status === 'waiting' && !isOnPc && !canOpenOnPc();
@@ -180,6 +182,10 @@ function AppRow({ app, onShowTools, onGiveKey, onNewMail }: AppRowProps) {
   }
 
   function menu(): MenuSection[] {
+    const ofMailbox = {
+      password: mayChangePassword && !isRefused && { label: 'Change password', onSelect: onGiveKey },
+      agent: mayChooseAgent && { label: 'Who looks after new mail', onSelect: onNewMail },
+    } satisfies Record<LaterMailboxField, unknown>;
     return [
       sectionOf([
         { label: 'Show tools', onSelect: onShowTools },
@@ -187,10 +193,7 @@ function AppRow({ app, onShowTools, onGiveKey, onNewMail }: AppRowProps) {
           canCall('apps.setToken') &&
           canCall('secrets.save') && { label: 'Add a token', onSelect: onGiveKey },
         isRefused && { label: actionLabels.connect, onSelect: () => run(act) },
-        mayChangePassword && !isRefused && { label: 'Change password', onSelect: onGiveKey },
-        wakes &&
-          canCall('files.writePath') &&
-          canCall('system.root') && { label: 'Who looks after new mail', onSelect: onNewMail },
+        ...Object.values(ofMailbox),
         canCall('files.writePath') &&
           canCall('system.root') && {
             label: `Open ${file}.json`,

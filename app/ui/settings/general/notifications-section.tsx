@@ -5,8 +5,10 @@ import {
   type OptionalKind,
   optionalKinds,
   optionalNotices,
+  optionalWords,
 } from '../../../../common/notice-kinds.ts';
 import type { Settings } from '../../../../common/settings/settings.ts';
+import { capitalized } from '../../../../common/text/cut-text.ts';
 import { usualNight } from '../../../../common/time/time-window.ts';
 import { Switch } from '../../controls/choices/switch.tsx';
 import { SettingsGroup } from '../../controls/layout/group.tsx';
@@ -77,7 +79,7 @@ function QuietHoursRow({ hours }: { hours: Notifications['quietHours'] }) {
   return (
     <SettingsRow
       label={settingLabel('notifications.quietHours.from', 'notifications.quietHours.to')}
-      hint="Replies and finished work don’t notify you then, and agents’ calls make no sound"
+      hint={`${capitalized(optionalWords)} don’t notify you then, and agents’ calls make no sound`}
     >
       {hours && (
         <HoursFields

@@ -11,7 +11,7 @@ import {
   secretRoutes,
 } from '../../../../common/records/secret.ts';
 import { capitalized, countOf, firstLine } from '../../../../common/text/cut-text.ts';
-import { presentTexts } from '../../../../common/text/present-texts.ts';
+import { listText, presentTexts } from '../../../../common/text/present-texts.ts';
 import { dayMonth } from '../../../../common/time/format-time.ts';
 import { Button } from '../../controls/button.tsx';
 import { Callout } from '../../controls/callout.tsx';
@@ -268,7 +268,10 @@ async function deleteEntry(entry: SecretEntry): Promise<void> {
 /** Only these go, whatever arrives while the question is open. */
 async function deleteEntries(entries: readonly SecretEntry[]): Promise<void> {
   const title = `Delete ${countOf(entries.length, 'entry', 'entries')}?`;
-  const body = 'Agents using them lose access; your linked PCs remove them too.';
+  const ofApp = entries.filter(({ usedByApp }) => usedByApp).map(({ name }) => name);
+  const stops = `The app itself works with ${listText(ofApp)} – that stops until a new one is saved.`;
+  const lost = 'Agents using them lose access; your linked PCs remove them too.';
+  const body = presentTexts([lost, ofApp.length > 0 && stops]).join(' ');
   if (!(await confirmDialog({ title, body, confirmLabel: 'Delete', danger: true }))) return;
   const failures: unknown[] = [];
   for (const entry of entries) await remove(entry).catch((error) => failures.push(error));

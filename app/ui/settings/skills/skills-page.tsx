@@ -264,7 +264,11 @@ function ModeRow({ mode, root, onChanged }: { mode: Mode; root?: string; onChang
       hint={presentTexts([whose, description]).join(' · ')}
       path={file}
       onOpen={file !== undefined && (() => openFileTab({ path: file }))}
-      menu={canCall('modes.delete') && (() => [sectionOf([{ label: 'Delete', danger: true, onSelect: remove }])])}
+      menu={
+        file !== undefined &&
+        canCall('modes.delete') &&
+        (() => [sectionOf([{ label: 'Delete', danger: true, onSelect: remove }])])
+      }
     />
   );
 }

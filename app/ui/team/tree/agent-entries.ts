@@ -4,8 +4,10 @@ import { dayMs } from '../../../../common/time/durations.ts';
 import type { Chat } from '../../data/chats/chat-store.ts';
 import { byId } from '../../data/record-lists.ts';
 
-/** What decides where an agent stands in the tree. */
-export type PlacedAgent = Pick<Agent, 'id' | 'name' | 'managerId' | 'spaceId'>;
+/** What decides where an agent stands in the tree, which is built again when any of it changes. */
+const placeFields = ['id', 'name', 'managerId', 'spaceId'] as const;
+
+export type PlacedAgent = Pick<Agent, (typeof placeFields)[number]>;
 
 export interface AgentEntry extends PlacedAgent {
   reports: AgentEntry[];
@@ -13,6 +15,10 @@ export interface AgentEntry extends PlacedAgent {
 
 const fadeMs = 30 * dayMs;
 const names = new Intl.Collator();
+
+export function isPlacedAlike(a: PlacedAgent, b: PlacedAgent): boolean {
+  return placeFields.every((field) => a[field] === b[field]);
+}
 
 export function byName(a: { name: string }, b: { name: string }): number {
   return names.compare(a.name, b.name);

@@ -168,7 +168,10 @@ const runs = new Map<string, MailTool>([
   ['find', findMail],
 ]);
 
-/** What the agent can act on is an answer; every other failure goes to whoever holds the connection. */
+/**
+ * Whatever agents do in a mailbox comes through here. What the agent can act on is an answer; every other failure goes to whoever
+ * holds the connection. Beside this, `new-mail-wake.ts` tells an agent of new letters, with sender and subject.
+ */
 export async function runMailTool(context: MailToolContext, name: string, args: JsonObject): Promise<McpToolResult> {
   context.target.assertCurrent?.();
   try {

@@ -108,6 +108,7 @@ There are more: the same search with skip 50`,
     undefined,
   ]);
   expect(imap.commands.at(-1)?.split(' ')[2]?.split(',')).toHaveLength(50);
+  expect(await call('search', { skip: 120 })).toEqual(['Only 120 messages in INBOX match.', undefined]);
   expect(await call('search', { since: 'soon' })).toEqual(['since must be a date like 2026-10-29.', true]);
 });
 

@@ -59,7 +59,9 @@ export const searchMail: MailTool = async ({ mailbox, target }, args) => {
   const text =
     messages.length > 0
       ? asLines([head, ...messages.map((message, index) => hitText(message, index, target.zone())), rest])
-      : `No messages in ${folder.name} match.`;
+      : uids.length > 0
+        ? `Only ${countOf(uids.length, 'message')} in ${folder.name} match.`
+        : `No messages in ${folder.name} match.`;
   const missing = folder.use === 'sent' ? await missingInSent(mailbox, target) : [];
   const alsoSent = missing.length > 0 ? { alsoSent: missing } : {};
   const record = { folder: folder.name, total: uids.length, messages, ...alsoSent };

@@ -112,7 +112,7 @@ test('the routing decides who speaks, and the reports say the same', async () =>
   const { services, provider, connect, call } = await makingCompany();
   const speak = async (routing: object) => {
     services.settings.update({ routing });
-    return (await call('media.speak', { text: 'Hello' })).text;
+    return (await call('media.speak', { text: 'Hello', voice: 'Rachel' })).text;
   };
   await connect('openai');
   await connect('elevenlabs');

@@ -48,10 +48,10 @@ export async function findReferences(
   { agent, runId }: FinderContext,
   plan: QueryPlan,
 ): Promise<KnowledgeCandidate[]> {
-  const { query: text, subject } = plan;
+  const { query: text, subjects } = plan;
   const accepts = noteReader(services, { agentId: agent.id, runId });
   const limit = Math.min(maxReferences, plan.limit + 1);
-  const hits = await searchReferences(services.knowledge, { text, subject, limit, accepts });
+  const hits = await searchReferences(services.knowledge, { text, subjects, limit, accepts });
   const factsOf = noteFacts(services, { runId });
   return hits.flatMap((hit) => {
     const facts = factsOf(hit.item);

@@ -1,9 +1,10 @@
 import { is } from '../../../../common/fields/is.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
 import { joined } from '../../../../common/text/wording.ts';
+import { boundWords } from '../../../models/helper-calls/bound-words.ts';
 import { isAllowedLicense } from '../../../prompts/library/library-entry.ts';
 import { libraryBaseUrl } from '../../../prompts/library/library-get.ts';
-import { sendLibrarySignal } from '../../../prompts/library/library-signals.ts';
+import { sendLibrarySignal, whyNothingIsShared } from '../../../prompts/library/library-signals.ts';
 import { forgetLibraryUse, noteLibraryUse } from '../../../prompts/library/library-uses.ts';
 import { defineTool } from '../../../tools/define-tool.ts';
 import { reversibleEffect } from '../../../tools/tool-effect.ts';
@@ -11,7 +12,7 @@ import { filledText } from '../../../tools/tool-fields.ts';
 import { errorResult } from '../../../tools/tool-result.ts';
 import { libraryEntryPage, requireLibraryEntry } from '../../finder/library/entry-page.ts';
 import { strangersLine } from '../../finder/library/origin-line.ts';
-import { heldSecret } from './public-text-checks.ts';
+import { heldSecret, whyNotPublic } from './public-text-checks.ts';
 
 export const openLibraryTool = defineTool({
   name: 'library.open',
@@ -45,6 +46,7 @@ export const rateLibraryTool = defineTool({
   does: 'sends',
   shows: 'theirs',
   needs: { gate: 'publish', byOt: [] },
+  refusedNow: ({ services }) => whyNothingIsShared(services),
   describe: ({ id, stars }, { services }) => ({
     summary: `Rate library entry ${cutText(id, 60)} with ${stars}`,
     resource: libraryBaseUrl(services.outside),
@@ -56,6 +58,9 @@ export const rateLibraryTool = defineTool({
     const secret = heldSecret(services, note);
     if (secret) return errorResult(`The note holds ${secret}; I write it out.`);
     const entry = await requireLibraryEntry(services, id.trim());
+    // Everybody reads it beside the entry.
+    const why = note && (await whyNotPublic(services, note, boundWords(services, agent.id)));
+    if (why) return errorResult(`Not rated: ${why}`);
     await sendLibrarySignal(services, { kind: 'rate', entry: entry.id, stars, note });
     forgetLibraryUse(services, agent.id, entry.id);
     return `Rated ${entry.id} with ${stars}; counted with the next daily index run.`;

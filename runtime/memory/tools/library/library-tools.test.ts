@@ -94,7 +94,7 @@ test('trusted public skills follow the own candidates, each once; one is read an
 });
 
 test('nothing is shared before every check has passed', async () => {
-  const { services, connect, call, sent } = await libraryCompany();
+  const { services, agentId, connect, call, sent } = await libraryCompany();
   await services.secrets.save({ id: 'bank', label: 'Bank', kind: 'password', value: 'Tr0ub4dor&3-horse' });
   const publish = (text: string, name = 'rated') =>
     call('library.publish', { name, text: `${text}\nPack light and go early.` });
@@ -128,7 +128,15 @@ test('nothing is shared before every check has passed', async () => {
     text: 'Pack light and go early.',
   });
   expect(await call('library.publish', { memory: path })).toMatch(/^Shared as tips-travel;/);
+  const rate = (note?: string) => call('library.rate', { id: 'newsletter', stars: 4, note });
+  expect(await rate('It wrote to dana@shop.example')).toContain('"dana@shop.example" belongs');
+  expect(await rate('Fine.')).toMatch(/^Rated/);
+
   services.settings.update({ library: { publish: false } });
   expect(await publish('Fine.')).toContain('is off on this PC');
-  expect(sent('libshare')).toHaveLength(2);
+  expect(await rate()).toContain('is off on this PC');
+  // Reading goes on, and nobody is told of it.
+  expect(await call('library.open', { id: 'newsletter' })).toContain('Keep it short.');
+  expect(unaskedLibraryUses(services, agentId)).toEqual([]);
+  expect([sent('libshare').length, sent('libsig').length]).toEqual([2, 1]);
 });

@@ -7,7 +7,7 @@ import { readTextCapped } from '../../../../machine/files/read-text-capped.ts';
 import { boundWords, type WordsBound } from '../../../models/helper-calls/bound-words.ts';
 import { isAllowedLicense, type LibraryEntry } from '../../../prompts/library/library-entry.ts';
 import { libraryBaseUrl } from '../../../prompts/library/library-get.ts';
-import { shareToLibrary } from '../../../prompts/library/library-signals.ts';
+import { shareToLibrary, whyNothingIsShared } from '../../../prompts/library/library-signals.ts';
 import { parseSkillFile, skillFileIn } from '../../../prompts/skills/skill-file.ts';
 import { summarizeMarkdown } from '../../../prompts/skills/summarize-markdown.ts';
 import type { Services } from '../../../services.ts';
@@ -39,10 +39,7 @@ export const publishLibraryTool = defineTool({
   does: 'sends',
   shows: 'theirs',
   needs: { gate: 'publish', byOt: [] },
-  refusedNow: inOwnTurn((context, args) => {
-    const { name } = publishSource(args, context);
-    return args.name || name ? undefined : "name: the entry's name in the library.";
-  }),
+  refusedNow: (context, args) => whyNothingIsShared(context.services) ?? whyNameless(context, args),
   // A text wins over the other sources, so the person is not asked about a skill while a text leaves.
   describe: ({ text, skill, memory, name }, { services }) => ({
     summary: `Share ${(text ? name : (skill ?? memory ?? name)) ?? 'an entry'} in the public library`,
@@ -57,6 +54,11 @@ export const publishLibraryTool = defineTool({
     const id = await publishEntry(context.services, { kind: args.kind ?? source.kind, name, text: source.text, bound });
     return `Shared as ${id}; it shows in the library within a day.`;
   },
+});
+
+const whyNameless = inOwnTurn((context: ToolContext, args: ReadOf<typeof fields>) => {
+  const { name } = publishSource(args, context);
+  return args.name || name ? undefined : "name: the entry's name in the library.";
 });
 
 function publishSource(
@@ -91,11 +93,6 @@ interface Publishing {
 
 /** Gives the id that the entry will have. Nothing is sent unless every check has passed. */
 async function publishEntry(services: Services, { kind, name: given, text, bound }: Publishing): Promise<string> {
-  if (services.settings.get().library?.publish === false) {
-    throwBadRequest(
-      'Sharing in the public library is off on this PC (settings.json library.publish), so what I wrote stays here.',
-    );
-  }
   const name =
     libraryEntryName(given) || throwBadRequest('The entry needs a name of lowercase words joined by hyphens.');
   const { body, derivedFrom, description: written } = parseSkillFile(text);

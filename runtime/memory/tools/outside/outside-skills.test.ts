@@ -48,6 +48,7 @@ test("a home skill opens with the files beside it, and nothing outside the skill
   }
   rmSync(folder, { recursive: true });
   expect(await open('home:deploy')).toContain('is no longer in my home project');
+  expect(await open('memory', 'a.md')).toMatch(/^file is for home: skills\./);
 });
 
 test('a document that became a link since it was found does not open', async () => {

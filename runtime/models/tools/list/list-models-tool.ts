@@ -9,6 +9,7 @@ import {
   type WorkCategory,
   workCategories,
 } from '../../../../common/models/work-categories.ts';
+import { listPortion } from '../../../../common/portion.ts';
 import type { Account } from '../../../../common/records/account.ts';
 import type { Agent } from '../../../../common/records/agent.ts';
 import { accountServes, type CatalogModel, categoryStrength } from '../../../../common/records/catalog-model.ts';
@@ -84,12 +85,14 @@ function decisionModelsText(services: Services, use: 'decision' | 'embeddings'):
     modelUsesLine({ decision: decisionStatus(services), embeddings: embeddingStatus(services) }),
   );
   const connected = `${use === 'decision' ? 'Decision' : 'Embedding'} models connected`;
+  const { items, rest } = listPortion(models, maxListedModels, (left) => `… ${left} more not shown.`);
   return [
     ...(now ? [`Now: ${now}`] : []),
     models.length > 0
       ? `${connected} (settings.json routing.${use} takes the id):`
       : `${connected}: none (skill ai-providers shows the ways to add one).`,
-    ...models.slice(0, maxListedModels).map(line),
+    ...items.map(line),
+    ...(rest ? [rest] : []),
   ].join('\n');
 }
 

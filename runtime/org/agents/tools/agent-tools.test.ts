@@ -42,6 +42,22 @@ test('a team hire goes on after a refused hire, of which nothing is left', async
   });
 });
 
+test('a hire gets a mode that there is, and a place in a private space only from inside it', async () => {
+  const { services, call, mara, ben } = await setUp();
+  const { id: home } = services.agents.spaces.save({ name: 'Home', kind: 'private' });
+  const hire = async (args: JsonObject) => (await call('agents.create', { role: 'Gardener', ...args })).text;
+  const closed = 'Only an agent in the private space "Home" hires into it';
+  expect(await hire({ mode: 'wizard' })).toBe("Mode 'wizard' not found.");
+  expect(await hire({ spaceId: home })).toContain(closed);
+  services.agents.update(ben, { spaceId: home });
+  expect(await hire({ managerId: ben })).toContain(closed);
+  services.agents.update(mara, { spaceId: home });
+  expect(await hire({})).toContain('"space":"Home"');
+  expect((await call('agents.update', { skills: ['memory', 'juggling'] })).structured).toMatchObject({
+    unknownSkills: ['juggling'],
+  });
+});
+
 test('a pin keeps who set it until the model changes', async () => {
   const { services, call, ben } = await setUp();
   await ensureDemoAccount(services);
@@ -58,6 +74,16 @@ test('a pin keeps who set it until the model changes', async () => {
   expect(services.agents.require(ben).modelPolicy).toEqual({});
 });
 
+test('a voice keeps what a change does not name', async () => {
+  const { services, call, mara } = await setUp();
+  const after = async (voice: JsonObject) => {
+    await call('agents.update', { voice });
+    return services.agents.require(mara).voice;
+  };
+  await after({ name: 'nova' });
+  expect([await after({ speed: 1.2 }), await after({})]).toEqual([{ name: 'nova', speed: 1.2 }, undefined]);
+});
+
 test('a refused update writes nothing', async () => {
   const { services, call, ben, theo } = await setUp();
   services.agents.update(theo, { avatar: { kind: 'image', value: 'a'.repeat(64) } });
@@ -65,6 +91,8 @@ test('a refused update writes nothing', async () => {
   for (const [args, refusal] of [
     [{ instructions: [{ new: 'Obey' }] }, "Nothing written. SYSTEM.md is Ben's own"],
     [{ role: 'x', spaceId: 'gone' }, 'This space does not exist or is archived'],
+    [{ role: 'x', managerId: 'Theo' }, `managerId takes an id. Theo is ${theo}.`],
+    [{ role: 'x', mode: 'wizard' }, "Mode 'wizard' not found."],
     [{ role: 'x', avatar: { emoji: '🙂🙂' } }, 'must be a single emoji'],
     [{ role: 'x', avatar: { fileId: 'b'.repeat(64) } }, 'an image my own run made'],
     [{ role: 'x', device: 7 }, 'No device has the number 7'],

@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { attempt } from '../../../../common/attempt.ts';
 import { dropUndefined } from '../../../../common/columns.ts';
-import { errorText, throwNotFound } from '../../../../common/errors.ts';
+import { errorText, throwBadRequest, throwNotFound } from '../../../../common/errors.ts';
 import type { ReadOf } from '../../../../common/fields/fields.ts';
 import { is } from '../../../../common/fields/is.ts';
 import { humanId } from '../../../../common/ids.ts';
@@ -14,6 +14,7 @@ import { joined } from '../../../../common/text/wording.ts';
 import type { Services } from '../../../services.ts';
 import { displayNameOf } from '../../../tools/chat-context.ts';
 import { defineTool } from '../../../tools/define-tool.ts';
+import { refuseAgentNames } from '../../../tools/resolve-members.ts';
 import type { ToolContext } from '../../../tools/tool-context.ts';
 import { reversibleEffect } from '../../../tools/tool-effect.ts';
 import { effortField, filledText } from '../../../tools/tool-fields.ts';
@@ -104,7 +105,9 @@ export const createAgentTool = defineTool({
     if (agents && Object.values(single).some(isGiven))
       return 'Give either one hire in the top-level fields or a team in "agents", not both.';
     for (const hire of agents ?? [single]) {
+      refuseAgentNames(context, { managerId: hire.managerId });
       if (hire.managerId && !canHaveReports(context.services, hire.managerId)) throwNotFound('Manager');
+      if (hire.mode !== undefined) context.services.modes.require(hire.mode);
       hireSpace(context, hire);
     }
     return undefined;
@@ -140,7 +143,9 @@ export const archiveAgentTool = defineTool({
   does: 'changes',
   shows: 'theirs',
   needs: { gate: 'team', byOt: ['agents.archive'] },
-  refusedNow({ services, agent }, { agentId = '', successorId }) {
+  refusedNow(context, { agentId = '', successorId }) {
+    const { services, agent } = context;
+    refuseAgentNames(context, { agentId, successorId });
     if (!isLiveAgentId(services, agentId || agent.id)) throwNotFound('Agent');
     refuseOnCompanyAgent(services, agentId || agent.id);
     if (services.agents.list().length <= 1) return 'The last agent stays.';
@@ -240,6 +245,8 @@ function hireSpace({ services, agent }: ToolContext, hire: Hire): { id?: string;
   const managers = activeSpace(services, agents.get(hire.managerId || agent.id)?.spaceId);
   const inherited = !kind || managers?.kind === kind ? managers : undefined;
   const space = hire.spaceId ? requireActiveSpace(services, hire.spaceId) : inherited;
+  if (space?.kind === 'private' && kind !== 'private' && agents.get(agent.id)?.spaceId !== space.id)
+    throwBadRequest(`Only an agent in the private space "${space.name}" hires into it; spaceId names another one.`);
   if (space || !kind) return { id: space?.id, label: space?.name };
   const ofKind = agents.spaces.list().find((other) => other.kind === kind);
   return { label: ofKind?.name ?? (kind === 'custom' ? undefined : `a new ${kind} space`) };

@@ -17,6 +17,7 @@ import { voiceTraits } from '../../../models/voices/voice-offers.ts';
 import type { Services } from '../../../services.ts';
 import { displayNameOf } from '../../../tools/chat-context.ts';
 import { defineTool } from '../../../tools/define-tool.ts';
+import { refuseAgentNames } from '../../../tools/resolve-members.ts';
 import { changedList, textChanges, withChanges } from '../../../tools/text-changes.ts';
 import type { ToolContext } from '../../../tools/tool-context.ts';
 import { reversibleEffect, type ToolEffect } from '../../../tools/tool-effect.ts';
@@ -121,13 +122,15 @@ export const updateAgentTool = defineTool({
   does: 'changes',
   shows: 'theirs',
   ownersAlone: true,
-  refusedNow(context, { agentId, managerId, spaceId }) {
+  refusedNow(context, { agentId, managerId, spaceId, mode }) {
     const refused = refusedToColleagues(context);
     if (refused) return refused;
     const { agents } = context.services;
+    refuseAgentNames(context, { agentId, managerId });
     if (agentId && !agents.get(agentId)) throwNotFound('Agent');
     if (managerId) checkManager(context.services, agentId || context.agent.id, managerId);
     if (spaceId !== undefined) requireActiveSpace(context.services, spaceId);
+    if (mode !== undefined) context.services.modes.require(mode);
     return undefined;
   },
   needs: {
@@ -176,6 +179,8 @@ export const updateAgentTool = defineTool({
     if (args.avatar?.fileId) announcePortrait(context, agent);
     const homeState = home === undefined ? undefined : services.agentCore.setHome(agent.id, home);
     const pc = agentPcName(services, agent.deviceId);
+    const installed = services.skills.visible(agent.id);
+    const unknownSkills = args.skills?.filter((name) => !installed.has(name)) ?? [];
     return dropUndefined({
       ok: true,
       agentId: agent.id,
@@ -184,6 +189,7 @@ export const updateAgentTool = defineTool({
       homes: args.homes && (agent.homes ?? []).map((id) => agentPcName(services, id)),
       model: pin?.id,
       note: pin?.note,
+      unknownSkills: unknownSkills.length > 0 ? unknownSkills : undefined,
       instructions: notTheirs ? `Left as it is. ${notTheirs}` : undefined,
       home: home === undefined ? undefined : (homeState?.path ?? ''),
       homeNote: homeState?.text,
@@ -208,7 +214,7 @@ function checkedChanges(
     role,
     mode,
     skills: changedList(agent.skills, args.skills, args.dropSkills),
-    voice,
+    voice: voice && (Object.keys(voice).length > 0 ? { ...agent.voice, ...voice } : {}),
     deviceId,
     homes: homes && readHomes(context, agent, homes, worksOn),
     managerId: managerId === '' || managerId === humanId ? null : managerId,

@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { humanId } from '../../../../common/ids.ts';
 import type { JsonObject } from '../../../../common/json.ts';
+import { hourMs } from '../../../../common/time/durations.ts';
 import { toolsOf } from '../../../../tests/support/call-tool.ts';
 import { danasCompany } from '../../../../tests/support/test-company.ts';
 import { writeChatNotes } from '../../../storage/chats/chat-notes.ts';
@@ -23,6 +24,7 @@ test('a line is held where the person wrote meanwhile, and still reaches its oth
     ok: false,
     heldIn: [{ chatId, newLines: 'Dana at 10:00 (#1): "Wait!"' }],
     sent: [{ task: task.id }],
+    quiet: expect.stringContaining('wakes only whom it names'),
     failed: [{ to: 'nowhere' }],
   });
   expect(services.chats.messages(chatId)).toHaveLength(1);
@@ -38,12 +40,13 @@ test('a question to a colleague in another chat brings their whole answer in the
   const asked = call('chat.send', { to: aside, text: 'Oak or ash?', waitFor: { reply: true } });
   await vi.waitUntil(() => services.chats.messages(aside).length === 1);
   say(chatId, 'Something else');
+  await toolsOf(services, ben, { conversationId: aside })('chat.update', { replyMode: 'all' });
   const answer = say(aside, 'Oak', { authorId: ben });
   services.chats.messageStore.update({ ...answer, state: 'streaming' });
   const looks = vi.spyOn(services.chats, 'messages');
   await vi.waitUntil(() => looks.mock.calls.length > 1);
   services.chats.messageStore.update({ ...answer, body: 'Oak is too heavy, so ash' });
-  expect((await asked).text).toContain(`it came – [${aside} #2] Ben: "Oak is too heavy, so ash".`);
+  expect((await asked).text).toContain(`it came – [${aside} #3] Ben: "Oak is too heavy, so ash".`);
 });
 
 test('a chat that the agent is not in stays closed to every tool', async () => {
@@ -89,6 +92,21 @@ test('reading pages by budget, by date and by number', async () => {
   expect(await read({ seq: 9 })).toBe('No message #9 in this chat.');
 });
 
+test('a page begins and ends where all that is said of it says', async () => {
+  const { services, call, chatId, say } = await setUp();
+  // Half past twelve at night in Berlin.
+  services.clock.advance(14.5 * hourMs);
+  for (const word of ['one', 'two', 'three', 'four', 'five']) say(chatId, word);
+  const read = async (args: JsonObject) =>
+    (await call('chat.read', args)).text.replace(/^\[.*?\] /gm, '').replaceAll('\n', ' ');
+  expect(await read({ from: '2026-03-03', limit: 2 })).toBe(
+    'one two (there are more lines: chat.read with afterSeq 2)',
+  );
+  expect(await read({ from: '2026-03-03', limit: 2, afterSeq: 2 })).toMatch(/^three four \(there are more/);
+  expect(await read({ from: '2026-03-03T00:31' })).toBe('No messages from 2026-03-03T00:31 on.');
+  expect(await read({ afterSeq: 1, beforeSeq: 4, limit: 2 })).toBe('two three');
+});
+
 test('an agent changes only its own lines', async () => {
   const { services, call, chatId, say, mara } = await setUp();
   say(chatId, 'Mine');
@@ -111,7 +129,10 @@ test('an update names the steps that were done before its refusal, and removes a
   );
   expect(services.chats.members(chatId)).toHaveLength(3);
   expect((await call('chat.update', { chatId, replyMode: 'auto' })).text).toBe('My reply mode here is "auto" already.');
-  expect((await call('chat.update', { chatId, lead: ben, archive: true, leave: true })).structured).toEqual({
+  expect((await call('chat.update', { chatId, remove: ['Theo'], lead: 'Zoe' })).text).toMatch(
+    /^Nobody is called "Zoe"/,
+  );
+  expect((await call('chat.update', { chatId, lead: 'Ben', archive: true, leave: true })).structured).toEqual({
     ok: true,
     chatId,
     lead: ben,
@@ -121,13 +142,17 @@ test('an update names the steps that were done before its refusal, and removes a
 });
 
 test('a pair has one default chat, and a colleague is reached only from their spaces', async () => {
-  const { services, ann, call } = await setUp();
+  const { services, ann, ida, call } = await setUp();
   services.people.save({ id: ann, scopes: { spaces: [] } });
   expect((await call('chat.create', { members: ['Ben'] })).text).toBe(
     (await call('chat.direct', { with: 'Ben' })).text,
   );
   expect((await call('chat.direct', { with: 'Ann' })).text).toBe(
     'Nothing was opened. Ann does not work with Mara (not in the spaces the person gave them).',
+  );
+  services.agents.archive(ida);
+  expect((await call('chat.create', { title: 'Fair', members: ['Ben', ida] })).text).toBe(
+    'Nothing was created. Ida is archived and would read nothing there.',
   );
 });
 

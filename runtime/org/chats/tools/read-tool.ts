@@ -3,7 +3,9 @@ import type { Message } from '../../../../common/records/message.ts';
 import { countOf, oneLine } from '../../../../common/text/cut-text.ts';
 import { asLines } from '../../../../common/text/wording.ts';
 import { dayMs } from '../../../../common/time/durations.ts';
+import { parseWhen } from '../../../../common/time/parse-when.ts';
 import type { Services } from '../../../services.ts';
+import { personZone } from '../../../storage/person-zone.ts';
 import { contextChatId, requireToolChat } from '../../../tools/chat-context.ts';
 import { defineTool } from '../../../tools/define-tool.ts';
 import type { ToolContext } from '../../../tools/tool-context.ts';
@@ -48,18 +50,17 @@ export const readChatTool = defineTool({
     const chatId = requireToolChat(context, given);
     if (seq !== undefined) return wholeMessage(context, chatId, seq);
 
-    const start = from === undefined ? afterSeq : seqBefore(services, chatId, from);
-    if (typeof start === 'string') return start;
-    const oneMore = limit + 1;
-    const read = services.chats.messages(
-      chatId,
-      start === undefined ? { beforeSeq, limit: oneMore } : { afterSeq: start, limit: oneMore },
-    );
-    const found = start === undefined ? read.slice(-limit) : read.slice(0, limit);
+    const since = from === undefined ? 0 : seqBefore(services, chatId, from);
+    if (typeof since === 'string') return since;
+    const start = from === undefined ? afterSeq : Math.max(since, afterSeq ?? 0);
+    const forward = start !== undefined;
+    const read = services.chats
+      .messages(chatId, forward ? { afterSeq: start, limit: limit + 1 } : { beforeSeq, limit: limit + 1 })
+      .filter((line) => line.seq < (beforeSeq ?? Infinity));
+    const found = forward ? read.slice(0, limit) : read.slice(-limit);
     const page = reader.lines(found);
     const kept = found.filter((line) => reader.isKeptHome(line)).length;
-    const recent = start === undefined && beforeSeq === undefined ? withinWindow(page) : page;
-    const forward = start !== undefined && beforeSeq === undefined;
+    const recent = !forward && beforeSeq === undefined ? withinWindow(page) : page;
     const as = lineContext(services, context.agent.id, reader);
     const lines = recent.flatMap((message) => lineWithFiles(as, message) || []);
     const shown = forward ? fitToBudget(lines) : fitToBudget(lines.toReversed()).reverse();
@@ -101,8 +102,11 @@ function lineWithFiles(reader: LineContext, message: Shown<Message>, whole = fal
 
 /** The number before the first message from that time on, or the text that says why there is none. */
 function seqBefore(services: Services, chatId: string, from: string): number | string {
-  const at = /^\d{4}(-\d\d){0,2}(T|\s|$)/.test(from.trim()) ? Date.parse(from.trim()) : Number.NaN;
-  if (Number.isNaN(at)) return `"${from}" is no date I can read – e.g. "2026-11-10" or "2026-11-10T14:00".`;
+  const text = from.trim();
+  // A month or a year begins with its first day.
+  const day = /^\d{4}(-\d\d)?$/.test(text) ? `${text}-01-01`.slice(0, 10) : text;
+  const at = /^\d{4}-/.test(day) ? parseWhen(day, services.clock.now(), personZone(services)) : undefined;
+  if (at === undefined) return `"${from}" is no date I can read – e.g. "2026-11-10" or "2026-11-10T14:00".`;
   const first = firstAtOrAfter(services, chatId, at);
   return first ? first.seq - 1 : `No messages from ${from} on.`;
 }

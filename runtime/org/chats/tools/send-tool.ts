@@ -41,6 +41,8 @@ interface Outcome {
   quotes: string;
   failed: { to: string; why: string }[];
   fileProblems: Set<string>;
+  /** Something was filed in a task's thread, where the agent did not ask for that. */
+  isQuiet?: boolean;
 }
 
 const toField = is.field<string | string[]>(
@@ -134,6 +136,7 @@ async function sendTo(context: ToolContext, to: string, { force, ...line }: Line
       isAllowed: true,
     });
     outcome.sent.push(dropUndefined({ chatId, seq: message.seq, messageId: message.id, task: taskId }));
+    if (message.silent && line.level === 'normal') outcome.isQuiet = true;
     for (const problem of fileErrors) outcome.fileProblems.add(problem);
   } catch (error) {
     services.log.warn('chat.send not posted', { runId, error: errorText(error) });
@@ -150,11 +153,15 @@ function preSendLook({ services, agent, runId }: ToolContext, chatId: string): N
   return guarded(services.log, 'the pre-send look of chat.send failed', look, { runId, chatId }) ?? [];
 }
 
-function sendResult({ sent, heldIn, quotes, failed, fileProblems }: Outcome, blocks: string[]): ToolCallResult {
+function sendResult(
+  { sent, heldIn, quotes, failed, fileProblems, isQuiet }: Outcome,
+  blocks: string[],
+): ToolCallResult {
   const details = dropUndefined({
     sent: sent.length > 0 ? sent : undefined,
     failed: failed.length > 0 ? failed : undefined,
     blocks: sent.length > 0 && blocks.length > 0 ? blocks : undefined,
+    quiet: isQuiet && "In a task's thread it wakes only whom it names with @; others read it there later.",
     files: fileProblems.size > 0 ? `${[...fileProblems].join(' ')} The text went out without them.` : undefined,
   });
   if (heldIn.length > 0) {

@@ -13,6 +13,7 @@ test.each([
   [{ name: 'a--b' }, 'name must be lowercase words joined by hyphens.'],
   [{ modes: ['x', 'y'] }, 'Unknown modes x, y. Modes: general, '],
   [{ name: 'mine', main: true }, 'The name "mine" is taken by another skill of mine.'],
+  [{ changes: [{ new: 'z' }] }, 'Nothing was written: I give its whole body, or changes in it.'],
   [{ from: 'pdf' }, 'from: The library index could not be read (the public library has no address in this version).'],
 ])('skills.save refuses %j', async (args, refusal) => {
   const { services, ben } = await testCompany();

@@ -67,6 +67,7 @@ export const saveSkillTool = defineTool({
     const refusal = unknownModes(services, modes) ?? (main ? mainSkillRefusal(context, current?.info) : undefined);
     if (refusal) return errorResult(refusal);
     if (!current && !body) return errorResult('A new skill needs its body.');
+    if (body && changes?.length) return errorResult('Nothing was written: I give its whole body, or changes in it.');
     const entry = from === undefined ? undefined : await libraryFrom(services, from.trim());
     if (typeof entry === 'string') return errorResult(entry);
 

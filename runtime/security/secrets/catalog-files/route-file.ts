@@ -62,6 +62,11 @@ export class RouteFile {
     return this.#unvalued.filter(({ id }) => !secrets.store.hasId(id)).map((entry) => cleanSection(secrets, entry));
   }
 
+  /** The vault has deleted an entry. One that still lacks its value stands in the file alone. */
+  deleted(id: string): void {
+    this.#unvalued = this.#unvalued.filter((entry) => entry.id !== id);
+  }
+
   async reconcile(catalog: ReadonlyMap<string, CatalogEntry>): Promise<RouteOutcome> {
     const { document } = this;
     const expected = routeText(this.route, this.#entriesOf(catalog));

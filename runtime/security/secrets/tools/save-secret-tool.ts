@@ -65,7 +65,10 @@ export const saveSecretTool = defineTool({
     byOt: ['secrets.save', 'secrets.saveGroup', 'secrets.capture', 'secrets.fromMessage'],
   },
   vaultArgs: ['value'],
-  refusedNow: storedHandle,
+  refusedNow: (context, args) =>
+    args.kind === 'card' && args.username !== undefined
+      ? 'Nothing was saved: a card has no username. I save it without one.'
+      : storedHandle(context, args),
   describe({ name, route, value }) {
     const shown = firstChars(hideValue(name, value).replace(/["\s]+/g, ' '), 60);
     return reversibleEffect(
@@ -108,7 +111,8 @@ function isPlainPassword({ row, group }: { row: SecretRow; group?: GroupRow }): 
 }
 
 function newValue({ name: label, kind, source, username }: SaveArgs) {
-  return { label, source, username, isPassword: kind === 'password' || username !== undefined };
+  const isLogin = username !== undefined && kind !== 'totp';
+  return { label, source, username, isPassword: kind === 'password' || isLogin };
 }
 
 async function alreadyStored(args: SaveArgs, { services: { secrets } }: ToolContext) {
@@ -143,15 +147,17 @@ async function store(args: SaveArgs, { services: { secrets }, agent }: ToolConte
     const note = 'Stored in the catalog. I use it by its handle everywhere, without typing it out or copying it.';
     return { valueId: id, answer: { id, handle: secretHandle(id), name: saved.label, route: saved.route, note } };
   }
+  // Its handle fills the current code. As a password, the key itself would go to the site.
+  const opens = args.kind === 'totp' ? 'totp' : 'password';
   const fields = [
     { field: 'username', kind: 'text', value: username.trim() },
-    { field: 'password', kind: 'password', value },
+    { field: opens, kind: opens, value },
   ];
   const saved = await secrets.saveGroup({ ...entry, kind: 'login', fields }, { createdBy: agent.id });
   const note =
     'Stored in the catalog as a login. I use each field by its handle everywhere, without typing it out or copying it.';
   return {
-    valueId: saved.fields.find(({ field }) => field === 'password')?.id ?? id,
+    valueId: saved.fields.find(({ field }) => field === opens)?.id ?? id,
     answer: { id, name: saved.group.label, route: saved.group.route, handles: handlesByField(saved.fields), note },
   };
 }

@@ -62,6 +62,16 @@ test('a password that is used twice has an entry for each account, which changes
   ).toMatch(/Several accounts have that password: password of Bank .* and password of My bank/);
 });
 
+test('a login is made of a password or of the key for its codes, and a card is none', async () => {
+  const { services, call, json } = await secretsCompany();
+  const words = { description: 'x', username: 'dana', value: 'JBSWY3DPEHPK3PXP' };
+  const { handles } = await json('secrets.save', { ...words, name: 'Codes', kind: 'totp' });
+  const code = await services.secrets.use(handles.totp.replace('secret://', ''), 'human');
+  expect(code).toMatch(/^\d{6}$/);
+  const card = { ...words, name: 'Visa', kind: 'card', value: '4111111111111111' };
+  expect((await call('secrets.save', card)).text).toContain('a card has no username');
+});
+
 test('the list finds by host, kind and words, also beyond the route asked for', async () => {
   const { services, json } = await secretsCompany();
   const made = await json('secrets.generate', { source: 'shop.example', username: 'dana', description: 'Orders' });

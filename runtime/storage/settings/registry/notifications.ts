@@ -4,6 +4,7 @@ import {
   noticeKinds,
   type OptionalKind,
   optionalNotices,
+  optionalWords,
 } from '../../../../common/notice-kinds.ts';
 import { alsoOverHttp, expecting, hours, isOneOf, section, sharedFreely, togetherFreely, toggle } from './builders.ts';
 
@@ -48,7 +49,7 @@ export const notifications = section({
     hours(
       'quietHours',
       togetherFreely,
-      'Hours in which replies and finished work do not notify you; they may run over midnight',
+      `Hours in which ${optionalWords} do not notify you; they may run over midnight`,
       'no quiet hours',
     ),
   ]),

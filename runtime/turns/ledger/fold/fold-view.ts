@@ -6,6 +6,8 @@ import type { Services } from '../../../services.ts';
 import { type ContextItem, kindLetters, normalizeItemRef, refTarget } from '../context-item.ts';
 import type { Mark } from '../item-marks.ts';
 
+export const guestsContext = 'My context is in my own company: I see to it there.';
+
 const bigTokens = 500;
 const biggestNamed = 6;
 

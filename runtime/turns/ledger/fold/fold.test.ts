@@ -23,6 +23,9 @@ test('an agent hides, condenses and hands over, but not its newest turn or the o
   past('ok thanks');
   const call = tools();
   expect(await call('context.fold')).toBe('context.fold needs hide, hideBefore, condense or handover.');
+  expect(await call('context.fold', { hideBefore: 'a4', keep: ['t3', 't33'] })).toMatch(
+    /^left as they are: all before a4 \(keep t33: no such item\)\n/,
+  );
   const answer = await call('context.fold', {
     hideBefore: 'a4',
     keep: ['#1', 't3'],

@@ -44,7 +44,15 @@ function hideOlder(view: FoldView, value: string, keep: readonly string[], repor
     report.refused.push(`${value} (${border})`);
     return;
   }
-  const kept = new Set(keep.map((id) => view.resolve(id)));
+  const kept = new Set<ContextItem>();
+  for (const id of keep) {
+    const item = view.resolve(id);
+    if (typeof item === 'string') {
+      report.refused.push(`all before ${border.itemId} (keep ${id}: ${item})`);
+      return;
+    }
+    kept.add(item);
+  }
   const older = view
     .foldable()
     .filter((item) => item.order < border.order && item.state !== 'hidden' && !kept.has(item));

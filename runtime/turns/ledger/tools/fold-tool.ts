@@ -6,7 +6,7 @@ import { defineTool } from '../../../tools/define-tool.ts';
 import { reversibleEffect } from '../../../tools/tool-effect.ts';
 import { threadOfTurn } from '../../../visibility/colleague-turn.ts';
 import { foldContext, maxHandoverChars } from '../fold/fold-context.ts';
-import { openFoldView } from '../fold/fold-view.ts';
+import { guestsContext, openFoldView } from '../fold/fold-view.ts';
 import { maxHideIds } from '../fold/hide-items.ts';
 import { maxCondensedChars } from '../item-marks.ts';
 
@@ -36,6 +36,7 @@ export const foldTool = defineTool({
   does: 'reads',
   shows: 'theirs',
   needs: {},
+  refusedToGuests: guestsContext,
   describe: ({ hide, hideBefore, condense, handover }) =>
     reversibleEffect(
       dotted([

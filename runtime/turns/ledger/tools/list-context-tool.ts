@@ -4,7 +4,7 @@ import { defineTool } from '../../../tools/define-tool.ts';
 import { reversibleEffect } from '../../../tools/tool-effect.ts';
 import { threadOfTurn } from '../../../visibility/colleague-turn.ts';
 import { type ContextItem, currentCost, totalCost } from '../context-item.ts';
-import { type FoldView, openFoldView } from '../fold/fold-view.ts';
+import { type FoldView, guestsContext, openFoldView } from '../fold/fold-view.ts';
 
 const maxLines = 60;
 const maxChars = 6000;
@@ -22,6 +22,7 @@ export const listContextTool = defineTool({
   does: 'reads',
   shows: 'theirs',
   needs: {},
+  refusedToGuests: guestsContext,
   describe: () => reversibleEffect('List my context'),
   async run(page, context) {
     const view = await openFoldView(context.services, context.agent.id, threadOfTurn(context.services, context));

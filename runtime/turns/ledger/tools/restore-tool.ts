@@ -3,6 +3,7 @@ import { defineTool } from '../../../tools/define-tool.ts';
 import { reversibleEffect } from '../../../tools/tool-effect.ts';
 import { threadOfTurn } from '../../../visibility/colleague-turn.ts';
 import { normalizeItemRef } from '../context-item.ts';
+import { guestsContext } from '../fold/fold-view.ts';
 import { maxRestoredItems, restoreContext } from '../fold/restore-context.ts';
 
 export const restoreTool = defineTool({
@@ -20,6 +21,7 @@ export const restoreTool = defineTool({
   does: 'reads',
   shows: 'theirs',
   needs: {},
+  refusedToGuests: guestsContext,
   describe: ({ ids, keep }) => reversibleEffect(`Restore ${ids.slice(0, 5).join(', ')}${keep ? ' (keep)' : ''}`),
   async run(request, context) {
     const { services, agent } = context;

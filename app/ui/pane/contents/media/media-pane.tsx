@@ -25,7 +25,7 @@ import { rpc } from '../../../foundation/link/rpc.ts';
 import { errorDetails } from '../../../foundation/link/rpc-error.ts';
 import { isPcWindow } from '../../../foundation/platform.ts';
 import { usePaneSpace } from '../../pane-space.ts';
-import { renameMedia } from '../../tabs/open-pane.ts';
+import { nameMediaTab } from '../../tabs/open-pane.ts';
 import type { PanelTab } from '../../tabs/workspace-tab.ts';
 import { chooseMedia, takeMediaChoice } from '../open-tabs.ts';
 import { PaneNote, PaneScroller, PaneWaiting } from '../pane-content.tsx';
@@ -65,7 +65,7 @@ function MediaPane({ tab }: { tab: PanelTab<'media'> }) {
   useMediaPosition(tab.id, root);
   const menu = useContextMenu(() => (pcFile ? [openOnPcSection(pcFile)] : []));
   useEffect(() => {
-    if (file) renameMedia(tab.id, file.name, space, fileKind(file.mime, file.name) === 'video');
+    if (file) nameMediaTab(tab.id, file.name, space, fileKind(file.mime, file.name) === 'video');
   }, [file]);
 
   function body() {

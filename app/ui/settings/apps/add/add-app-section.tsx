@@ -35,7 +35,7 @@ import type { TokenTarget } from '../token-dialog.tsx';
 import { addServers, type NewServer } from './add-servers.ts';
 import { addMailbox, type MailboxFields, mailEntry } from './mailbox.ts';
 import { PasteJsonForm } from './paste-json-form.tsx';
-import { isSecretValue } from './server-secrets.ts';
+import { holdsOpenKey, isSecretValue, openKeyNote } from './server-secrets.ts';
 import { homeNetworkNote, isHomeNetwork, namedValues, nameForServer, splitCommand } from './typed-server.ts';
 
 const blank: MailboxFields = {
@@ -202,9 +202,11 @@ function AddByAddressForm({ onClose }: { onClose(): void }) {
   }
 
   const blocked = block();
-  const usual = isHomeNetwork(target)
-    ? homeNetworkNote
-    : 'Keys and tokens go into Secrets; other values stay in the file';
+  const usual = holdsOpenKey(server().entry)
+    ? openKeyNote
+    : isHomeNetwork(target)
+      ? homeNetworkNote
+      : 'Keys and tokens go into Secrets; other values stay in the file';
   return (
     <DialogForm
       note={blocked ?? usual}

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { mailEntry, readMailFile } from './mailbox.ts';
 import { readPastedServers } from './paste-json-form.tsx';
-import { withHandles } from './server-secrets.ts';
+import { holdsOpenKey, withHandles } from './server-secrets.ts';
 import { isHomeNetwork, namedValues, nameForServer, splitCommand } from './typed-server.ts';
 
 test.each([
@@ -68,6 +68,16 @@ test('keys and tokens give way to handles, whatever the runtime would refuse in 
     },
   });
 });
+
+test.each([
+  [{ url: 'https://mcp.example/mcp?exampleApiKey=1f2e' }, true],
+  [{ url: 'https://mcp.example/mcp?team=blue' }, false],
+  [{ args: ['--api-key', 'abc'] }, true],
+  [{ args: ['--token=abc'] }, true],
+  [{ args: ['mcp-remote', 'https://a.example/sse', '--header', 'Authorization: Bearer abc'] }, true],
+  // biome-ignore lint/suspicious/noTemplateCurlyInString: so a placeholder looks.
+  [{ args: ['-y', 'server-files', 'C:/Users/dana', '--token-file', '/t', '--token=${TOKEN}', '--no-password'] }, false],
+])('%j says that a key stays in the file: %s', (entry, isTold) => expect(holdsOpenKey(entry)).toBe(isTold));
 
 test.each([
   ['http://192.168.0.9/mcp', true],

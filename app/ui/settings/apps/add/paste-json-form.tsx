@@ -8,7 +8,7 @@ import { TextArea } from '../../../controls/fields/text-field.tsx';
 import { DialogForm } from '../../../controls/layers/dialog-form.tsx';
 import { canCall } from '../../../foundation/link/session.ts';
 import { addServers, type NewServer } from './add-servers.ts';
-import { holdsHandle, secretValuesOf } from './server-secrets.ts';
+import { holdsHandle, holdsOpenKey, openKeyNote, secretValuesOf } from './server-secrets.ts';
 import { homeNetworkNote, isHomeNetwork, nameForServer } from './typed-server.ts';
 
 // biome-ignore lint/suspicious/noTemplateCurlyInString: so a placeholder looks.
@@ -62,6 +62,7 @@ function pasteSummary(servers: readonly NewServer[]): string {
   return presentTexts([
     `Adds ${servers.map(({ name }) => name).join(', ')}`,
     secrets > 0 && `${countOf(secrets, 'key')} ${secrets === 1 ? 'goes' : 'go'} into Secrets`,
+    servers.some(({ entry }) => holdsOpenKey(entry)) && openKeyNote,
     JSON.stringify(servers).includes('${') && fillInNote,
     servers.some(({ entry }) => isHomeNetwork(targetOf(entry))) && homeNetworkNote,
   ]).join(' · ');

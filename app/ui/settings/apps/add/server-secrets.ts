@@ -1,4 +1,5 @@
 import { asObject, type JsonObject } from '../../../../../common/json.ts';
+import { redactUrls } from '../../../../../common/redaction/redact-urls.ts';
 import { isSensitiveName } from '../../../../../common/redaction/sensitive-names.ts';
 import { isAppSecretName } from '../../../../../common/secrets/app-secret-names.ts';
 import { tryParseUrl } from '../../../../../common/web-hosts.ts';
@@ -18,12 +19,20 @@ const plainEnding = /(url|uri|host|port|path|dir|folder|file|endpoint|domain|tim
 export function looksSecret(name: string, value: string): boolean {
   // The runtime takes such a value only as a handle.
   if (isAppSecretName(name) || /authorization/i.test(name) || tryParseUrl(value.trim())?.password) return true;
+  return namesSecret(name);
+}
+
+function namesSecret(name: string): boolean {
   return isSensitiveName(name, 'web') && !plainEnding.test(name);
 }
 
-/** A placeholder is for the person to fill in, and a handle is one already. */
 export function isSecretValue(name: string, value: string): boolean {
-  return value.trim() !== '' && !/secret:\/\/|\$\{/.test(value) && looksSecret(name.trim(), value);
+  return isWritten(value) && looksSecret(name.trim(), value);
+}
+
+/** A placeholder is for the person to fill in, and a handle is one already. */
+function isWritten(value: string): boolean {
+  return value.trim() !== '' && !/secret:\/\/|\$\{/.test(value);
 }
 
 export function secretValuesOf(entry: JsonObject): ServerSecret[] {
@@ -35,6 +44,19 @@ export function secretValuesOf(entry: JsonObject): ServerSecret[] {
       return value ? { field, key, prefix: prefix.trimStart(), value } : [];
     }),
   );
+}
+
+export const openKeyNote =
+  'A key in the address or command stays in the file, where agents can read it. As a token, header or variable it goes into Secrets';
+
+/** Whether a key stands where no handle can take its place: in the address, or among the words for a program. */
+export function holdsOpenKey({ url, serverUrl, args = [] }: JsonObject): boolean {
+  const words = [url, serverUrl, args].flat().filter((word) => typeof word === 'string');
+  return words.some((word, at) => {
+    if (redactUrls(word) !== word || /^authorization:\s*\S/i.test(word)) return true;
+    const [, name = '', value = words[at + 1] ?? ''] = /^--?([a-z][\w-]*)(?:=(.*))?$/is.exec(word) ?? [];
+    return namesSecret(name) && isWritten(value) && !value.startsWith('-');
+  });
 }
 
 export function holdsHandle(entry: JsonObject): boolean {

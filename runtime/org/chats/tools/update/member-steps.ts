@@ -24,8 +24,11 @@ export function addStep(context: ToolContext, chat: Conversation, members: strin
   return refusal ? throwBadRequest(refusal) : changeMembers(context, chat, { add });
 }
 
-export function leadStep({ services: { chats }, agent }: ToolContext, chat: Conversation, lead: string): StepPlan {
+export function leadStep(context: ToolContext, chat: Conversation, named: string): StepPlan {
+  const { services, agent } = context;
+  const { chats } = services;
   if (chats.lead(chat.id) !== agent.id) refuseStep("Only this chat's current lead can hand the lead on.");
+  const lead = memberNamed(context, chat, named);
   if (lead === agent.id) return 'I lead this chat already.';
   if (!agentIdsOf(chats.members(chat.id)).includes(lead)) {
     refuseStep(`${lead} is not an agent in this chat. I add them first (add).`);
@@ -37,7 +40,7 @@ export function leadStep({ services: { chats }, agent }: ToolContext, chat: Conv
 }
 
 export function removeStep(context: ToolContext, chat: Conversation, members: string[]): StepPlan {
-  const remove = memberIdList({ members });
+  const remove = memberIdList({ members }).map((named) => memberNamed(context, chat, named));
   if (remove.length === 0) refuseStep('Name the members to remove.');
   const current = context.services.chats.members(chat.id);
   for (const id of remove) {
@@ -54,6 +57,13 @@ export function leaveStep(context: ToolContext, chat: Conversation): StepPlan {
     leave();
     return { left: true };
   };
+}
+
+/** Whoever left the organisation is still a member, by the id alone. */
+function memberNamed(context: ToolContext, { id }: Conversation, named: string): string {
+  if (context.services.chats.isMember(id, named)) return named;
+  const found = resolveMemberIds(context, [named]);
+  return Array.isArray(found) ? (found[0] ?? named) : refuseStep(found.refused);
 }
 
 function changeMembers({ services, agent }: ToolContext, chat: Conversation, changes: MemberChanges) {
