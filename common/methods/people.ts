@@ -51,7 +51,7 @@ export const peopleMethods = {
       take: is.boolean,
     },
   ),
-  'people.audit': method<AuditEntry[]>().takes('Lists what was changed about a person and by whom, the newest first.', {
+  'people.audit': method<AuditEntry[]>().takes('Lists what was changed about a person on this PC and by whom, the newest first.', {
     id: is.id,
     limit: is.integer(1, maxAuditEntries).bounded().maybe(),
     skip,

@@ -177,3 +177,23 @@ test('a turn hears that a line was changed on another PC once the note of that i
   await meet();
   expect(heard).toEqual({ [edited]: true, [deleted]: true });
 });
+
+test('a file that two PCs stored under two names has one, in titles, lists and searches', async () => {
+  const names = ['Offer.txt', 'Draft.txt'];
+  const { home, laptop, meet } = await twoPcs(async (...pcs) => {
+    for (const [at, { files, media }] of pcs.entries())
+      media.record(await files.put(Buffer.from('Tea'), names[at] ?? ''));
+  });
+  await meet();
+  const namesAt = ({ files, media }: Services) => {
+    const [entry] = media.library.list();
+    const name = files.get(entry?.fileId ?? '')?.name;
+    return [name, entry?.name, media.library.list({ text: name?.slice(0, 5) })[0]?.name];
+  };
+  const one = namesAt(home)[0];
+  expect(names).toContain(one);
+  expect([home, laptop].map(namesAt)).toEqual([
+    [one, one, one],
+    [one, one, one],
+  ]);
+});
