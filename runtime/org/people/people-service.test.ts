@@ -70,7 +70,11 @@ test('the reports of a person whose own manager is archived move to the top', as
   agents.update(agent!, { managerId: id });
   agents.archive(gone!);
   people.remove(id);
-  expect([agents.get(agent!)!.managerId, people.get(id), people.repo.auditOf(id).onThisPc]).toEqual([undefined, undefined, []]);
+  expect([agents.get(agent!)!.managerId, people.get(id), people.repo.auditOf(id).onThisPc]).toEqual([
+    undefined,
+    undefined,
+    [],
+  ]);
 });
 
 test("the owner's entering a chat of colleagues stands in the audit of each", async () => {

@@ -115,7 +115,9 @@ function QuestProgress({ task, parts }: { task: Task; parts: readonly Task[] }) 
     ?.workedMs;
   const onThisPc = useOnThisPc();
   const { text, percent } = taskProgress(task, parts);
-  return <Meter label={text} reading={worked ? `AI this week${onThisPc} ${elapsedLabel(0, worked)}` : ''} value={percent} />;
+  return (
+    <Meter label={text} reading={worked ? `AI this week${onThisPc} ${elapsedLabel(0, worked)}` : ''} value={percent} />
+  );
 }
 
 function RunAgainButton({ task }: { task: Task }) {

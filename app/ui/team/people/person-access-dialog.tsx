@@ -83,7 +83,9 @@ export function PersonAccessDialog({ person, onClose }: { person: Person; onClos
             key={device.id}
             label={device.name}
             hint={
-              device.lastSeenAt ? `Seen${onThisPc} ${relativeTime(device.lastSeenAt)}` : `Joined ${relativeTime(device.createdAt)}`
+              device.lastSeenAt
+                ? `Seen${onThisPc} ${relativeTime(device.lastSeenAt)}`
+                : `Joined ${relativeTime(device.createdAt)}`
             }
           >
             <Button onClick={() => removeDevice(id, device)}>Remove</Button>

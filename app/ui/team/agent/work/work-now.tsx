@@ -122,7 +122,9 @@ function WorkIdle({ log, onThisPc }: Pick<WorkNowProps, 'log' | 'onThisPc'>) {
   const after = last && spanLength(last);
   const said = last?.summary && withBlockWords(last.summary, ' · ');
   const ended = last?.endedAt
-    ? presentTexts([`Last run${onThisPc} ended ${timeOfDay(last.endedAt)}`, after && `after ${after}`, said]).join(' · ')
+    ? presentTexts([`Last run${onThisPc} ended ${timeOfDay(last.endedAt)}`, after && `after ${after}`, said]).join(
+        ' · ',
+      )
     : undefined;
   return (
     <div>
