@@ -1,0 +1,340 @@
+/**
+ * Fails on a field of a method or of an agents' tool that nothing reads: whoever sends it hears that all went well, and
+ * nothing happens. The parameters are followed into whatever function they are given to. Where they go on without one, into a
+ * record or a list, what the type of that place names counts as read, and all of them where it names nothing.
+ */
+import { execFileSync } from 'node:child_process';
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import {
+  type ArrowFunction,
+  type BindingName,
+  type CallExpression,
+  type Expression,
+  type FunctionDeclaration,
+  type FunctionExpression,
+  isArrowFunction,
+  isAsExpression,
+  isAwaitExpression,
+  isBinaryExpression,
+  isBindingElement,
+  isCallExpression,
+  isConditionalExpression,
+  isElementAccessExpression,
+  isExpressionStatement,
+  isFunctionDeclaration,
+  isFunctionExpression,
+  isIdentifier,
+  isMethodDeclaration,
+  isNonNullExpression,
+  isObjectBindingPattern,
+  isObjectLiteralExpression,
+  isParameterDeclaration,
+  isParenthesizedExpression,
+  isPropertyAccessExpression,
+  isPropertyAssignment,
+  isReturnStatement,
+  isSatisfiesExpression,
+  isShorthandPropertyAssignment,
+  isSpreadAssignment,
+  isStringLiteral,
+  isTypeOfExpression,
+  isTypePredicateNode,
+  isVariableDeclaration,
+  type MethodDeclaration,
+  type Node,
+  SyntaxKind,
+} from 'typescript/ast';
+import {
+  API,
+  isStringLiteralType,
+  isUnionType,
+  type Symbol as Named,
+  SignatureKind,
+  SymbolFlags,
+  TypeFlags,
+} from 'typescript/sync';
+import { projectDir } from './folders.ts';
+
+type Taker = ArrowFunction | FunctionDeclaration | FunctionExpression | MethodDeclaration;
+
+/** What becomes of an object of fields. */
+interface Use {
+  read: Set<string>;
+  isWhole?: true;
+  /** The function gives it back, so its caller goes on with it. */
+  isReturned?: true;
+  /** The function gives it to another that it was given. */
+  isHandedOn?: true;
+}
+
+/** The functions that heed what is sent, and which argument has it. */
+const methodTakers = { run: 0, forColleague: 0, forExternal: 0, lasts: 0 };
+const toolTakers = { run: 0, lookUp: 0, refusedNow: 1 };
+const toolMakers = new Map<string, Record<string, number>>([
+  ['defineTool', toolTakers],
+  ['screenTool', toolTakers],
+  ['generationTool', { request: 0, stored: 0 }],
+]);
+
+/** What heeds no field. The first three ask the same method of another PC. */
+const readsNothing = new Set([
+  'askOtherPc',
+  'callPc',
+  'devices.call',
+  'Object.keys',
+  'Array.isArray',
+  'JSON.stringify',
+]);
+const copies = new Set(['sentOf', 'withSent', 'readFields', 'dropUndefined']);
+
+const listed = execFileSync('git', ['ls-files', 'runtime'], { cwd: projectDir, encoding: 'utf8' }).split('\n');
+const files = listed
+  .filter((file) => /(?<!\.test|\.test-support|\.d)\.ts$/.test(file))
+  .filter((file) => /\b(?:registrar|\w+Tool)\(/.test(readFileSync(join(projectDir, file), 'utf8')));
+
+const api = new API({ cwd: projectDir });
+const [project] = api.createSnapshot({ openProjects: [join(projectDir, 'tsconfig.json')] }).getProjects();
+if (!project) throw new Error('tsconfig.json cannot be read.');
+const { checker, program } = project;
+const problems: string[] = [];
+
+/** Of the method or tool that is being looked at. */
+let current = '';
+const known = new Map<Node, Use>();
+
+for (const file of files) {
+  const source = program.getSourceFile(join(projectDir, file));
+  if (!source) continue;
+  walk(source, (node) => {
+    if (!isCallExpression(node) || !isIdentifier(node.expression)) return;
+    const { expression, arguments: given } = node;
+    const takers = toolMakers.get(expression.text);
+    if (takers && given[0]) checkTool(file, given[0], takers);
+    if (expression.text === 'registrar' && given[0] && given[1]) checkMethods(file, given[0], given[1]);
+  });
+}
+api.close();
+if (problems.length > 0) {
+  console.error(problems.join('\n'));
+  process.exitCode = 1;
+}
+
+function checkMethods(file: string, family: Expression, table: Expression): void {
+  const rows = new Map(objectsOf(table).flatMap(propertiesOf));
+  for (const contract of checker.getTypeAtLocation(family).getProperties()) {
+    const fields = checker.getTypeOfSymbol(contract).getProperty('fields');
+    const row = rows.get(contract.name);
+    const served = row ? objectsOf(row) : [];
+    if (!fields || served.length === 0) problems.push(`${file}: the row of ${contract.name} cannot be read.`);
+    else check(file, contract.name, checker.getTypeOfSymbol(fields).getProperties(), served, methodTakers);
+  }
+}
+
+function checkTool(file: string, tool: Expression, takers: Record<string, number>): void {
+  const own = new Map(propertiesOf(tool));
+  const [name, fields] = [own.get('name'), own.get('fields')];
+  // One that makes tools of its own names no fields.
+  if (name && fields) check(file, nameOf(name), checker.getTypeAtLocation(fields).getProperties(), [tool], takers);
+}
+
+function check(
+  file: string,
+  name: string,
+  fields: readonly Named[],
+  served: readonly Node[],
+  takers: Record<string, number>,
+): void {
+  current = name;
+  known.clear();
+  const use: Use = { read: new Set() };
+  for (const [key, value] of served.flatMap(propertiesOf)) {
+    if (key === 'reasonArg') use.read.add(nameOf(value));
+    const index = takers[key];
+    if (index === undefined) continue;
+    const functions = functionsOf(value);
+    if (functions.length === 0 && key === 'run') use.isWhole = true;
+    for (const taker of functions) add(use, useBy(taker, index));
+  }
+  if (use.isWhole) return;
+  for (const field of fields)
+    if (!use.read.has(field.name) && !isUnread(field))
+      problems.push(`${file}: nothing reads "${field.name}" of ${name}. Heed it, or take it out.`);
+}
+
+/** Whether its declaration says so (`Field.unread`). */
+function isUnread(field: Named): boolean {
+  const reader = checker.getTypeOfSymbol(field).getProperty('read');
+  const [signature] = reader ? checker.getSignaturesOfType(checker.getTypeOfSymbol(reader), SignatureKind.Call) : [];
+  return signature !== undefined && (signature.getReturnType().flags & TypeFlags.Undefined) !== 0;
+}
+
+/** What a function does with one of its arguments. */
+function useBy(taker: Taker, index: number): Use {
+  const parameter = taker.parameters[index];
+  if (!parameter) return { read: new Set() };
+  const before = known.get(parameter);
+  if (before) return before;
+  const use: Use = { read: new Set() };
+  known.set(parameter, use);
+  if (parameter.dotDotDotToken) use.isWhole = true;
+  else takeFrom(parameter.name, taker, use);
+  return use;
+}
+
+/** A name or a pattern that holds the fields. */
+function takeFrom(name: BindingName, scope: Node, use: Use): void {
+  if (isIdentifier(name)) {
+    walk(scope, (node) => {
+      if (node !== name && isIdentifier(node) && node.text === name.text && isValue(node)) follow(node, scope, use);
+    });
+  } else if (isObjectBindingPattern(name)) {
+    for (const element of name.elements) {
+      if (element.dotDotDotToken && element.name) takeFrom(element.name, scope, use);
+      else if (element.name) use.read.add(nameOf(element.propertyName ?? element.name));
+    }
+  } else use.isWhole = true;
+}
+
+function isValue(node: Node): boolean {
+  const { parent } = node;
+  if (isTypePredicateNode(parent) || isTypeOfExpression(parent)) return false;
+  if (isBindingElement(parent)) return parent.initializer === node;
+  return isShorthandPropertyAssignment(parent) || !('name' in parent && parent.name === node);
+}
+
+function follow(value: Node, scope: Node, use: Use): void {
+  const { parent } = value;
+  if (isPropertyAccessExpression(parent)) use.read.add(parent.name.text);
+  else if (isElementAccessExpression(parent) && parent.expression === value) takeKey(parent.argumentExpression, use);
+  else if (isBinaryExpression(parent) && parent.operatorToken.kind === SyntaxKind.InKeyword) takeKey(parent.left, use);
+  else if (isVariableDeclaration(parent)) takeFrom(parent.name, scope, use);
+  else if (isSpreadAssignment(parent)) follow(parent.parent, scope, use);
+  else if (isCallExpression(parent)) followCall(parent, value, scope, use);
+  else if (isReturnStatement(parent) || isArrowFunction(parent)) use.isReturned = true;
+  else if (isConditionalExpression(parent) && parent.condition === value) return;
+  else if (isSameValue(parent) || isBinaryExpression(parent) || isConditionalExpression(parent))
+    follow(parent, scope, use);
+  else if (!isExpressionStatement(parent)) leave(value, use);
+}
+
+function takeKey(key: Node, use: Use): void {
+  const type = checker.getTypeAtLocation(key);
+  for (const one of isUnionType(type) ? type.getTypes() : [type]) {
+    if (isStringLiteralType(one)) use.read.add(one.value);
+    else use.isWhole = true;
+  }
+}
+
+function followCall(call: CallExpression, value: Node, scope: Node, use: Use): void {
+  const { expression, arguments: given } = call;
+  const name = expression.getText().split('.').slice(-2).join('.');
+  const called = isIdentifier(expression) ? declarationOf(expression) : undefined;
+  const isGiven = called !== undefined && (isParameterDeclaration(called) || isBindingElement(called));
+  const functions = isGiven || readsNothing.has(name) || copies.has(name) ? [] : functionsOf(expression);
+  if (isGiven) use.isHandedOn = true;
+  else if (copies.has(name)) follow(call, scope, use);
+  else if (functions.length === 0 && !readsNothing.has(name)) leave(value, use);
+  for (const taker of functions) {
+    const { isReturned, isHandedOn, ...inside } = useBy(taker, given.indexOf(value as Expression));
+    add(use, inside);
+    if (isReturned) follow(call, scope, use);
+    const others = isHandedOn ? given.filter((one) => one !== value) : [];
+    for (const other of others.flatMap(functionsOf)) add(use, useBy(other, 0));
+  }
+}
+
+function leave(value: Node, use: Use): void {
+  const wanted = checker.getContextualType(value as Expression)?.getProperties() ?? [];
+  if (wanted.length === 0) use.isWhole = true;
+  for (const { name } of wanted) use.read.add(name);
+}
+
+function add(use: Use, { read, ...marks }: Use): void {
+  for (const name of read) use.read.add(name);
+  Object.assign(use, marks);
+}
+
+/** The functions that a value may be. One that is made by a call is also what that call was given. */
+function functionsOf(value: Node): Taker[] {
+  if (isTaker(value)) return [value];
+  if (isSameValue(value)) return functionsOf(value.expression);
+  if (isConditionalExpression(value)) return [value.whenTrue, value.whenFalse].flatMap(functionsOf);
+  if (isCallExpression(value)) {
+    const made = functionsOf(value.expression).flatMap(returnedBy);
+    return [...made, ...value.arguments].flatMap(functionsOf);
+  }
+  if (isElementAccessExpression(value)) {
+    const all = objectsOf(value.expression).flatMap(propertiesOf);
+    const own = all.filter(([name]) => name === current);
+    return (own.length > 0 ? own : all).flatMap(([, one]) => functionsOf(one));
+  }
+  const declared = isIdentifier(value) || isPropertyAccessExpression(value) ? declarationOf(value) : undefined;
+  if (!declared) return [];
+  if (isTaker(declared)) return [declared];
+  const isHeld = isVariableDeclaration(declared) || isPropertyAssignment(declared);
+  return isHeld && declared.initializer ? functionsOf(declared.initializer) : [];
+}
+
+function isTaker(node: Node): node is Taker {
+  if (isArrowFunction(node) || isFunctionExpression(node)) return true;
+  return (isFunctionDeclaration(node) || isMethodDeclaration(node)) && node.body !== undefined;
+}
+
+function isSameValue(node: Node) {
+  return (
+    isParenthesizedExpression(node) ||
+    isAsExpression(node) ||
+    isSatisfiesExpression(node) ||
+    isNonNullExpression(node) ||
+    isAwaitExpression(node)
+  );
+}
+
+function returnedBy({ body }: Taker): Node[] {
+  if (!body || body.kind !== SyntaxKind.Block) return body ? [body] : [];
+  const found: Node[] = [];
+  const search = (node: Node): void => {
+    if (isReturnStatement(node) && node.expression) found.push(node.expression);
+    else if (!isTaker(node)) node.forEachChild(search);
+  };
+  search(body);
+  return found;
+}
+
+/** The object literals that a value may be. */
+function objectsOf(value: Node): Node[] {
+  if (isObjectLiteralExpression(value)) return [value];
+  if (isSameValue(value)) return objectsOf(value.expression);
+  if (isTaker(value)) return returnedBy(value).flatMap(objectsOf);
+  if (isCallExpression(value)) return functionsOf(value.expression).flatMap(objectsOf);
+  const declared = isIdentifier(value) ? declarationOf(value) : undefined;
+  return declared && isVariableDeclaration(declared) && declared.initializer ? objectsOf(declared.initializer) : [];
+}
+
+function propertiesOf(object: Node): [string, Node][] {
+  if (!isObjectLiteralExpression(object)) return [];
+  return object.properties.flatMap((one): [string, Node][] => {
+    if (isSpreadAssignment(one)) return objectsOf(one.expression).flatMap(propertiesOf);
+    if (isPropertyAssignment(one)) return [[nameOf(one.name), one.initializer]];
+    return one.name ? [[nameOf(one.name), isShorthandPropertyAssignment(one) ? one.name : one]] : [];
+  });
+}
+
+function nameOf(name: Node): string {
+  return isStringLiteral(name) ? name.text : name.getText();
+}
+
+function declarationOf(name: Node): Node | undefined {
+  const { parent } = name;
+  const symbol = isShorthandPropertyAssignment(parent)
+    ? checker.getShorthandAssignmentValueSymbol(parent)
+    : checker.getSymbolAtLocation(name);
+  const meant = symbol && symbol.flags & SymbolFlags.Alias ? checker.getAliasedSymbol(symbol) : symbol;
+  return meant?.valueDeclaration?.resolve(project);
+}
+
+function walk(node: Node, visit: (node: Node) => void): void {
+  visit(node);
+  node.forEachChild((child) => walk(child, visit));
+}
