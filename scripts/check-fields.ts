@@ -62,14 +62,16 @@ type Taker = ArrowFunction | FunctionDeclaration | FunctionExpression | MethodDe
 interface Use {
   read: Set<string>;
   isWhole?: true;
+  /** It refuses a field that it doesn't list. */
+  isListed?: true;
   /** The function gives it back, so its caller goes on with it. */
   isReturned?: true;
   /** The function gives it to another that it was given. */
   isHandedOn?: true;
 }
 
-/** The functions that heed what is sent, and which argument has it. */
-const methodTakers = { run: 0, forColleague: 0, forExternal: 0, lasts: 0 };
+/** The functions that heed what is sent, and which argument has it. What serves a colleague must heed it, too, or refuse it. */
+const methodTakers: Record<string, number>[] = [{ run: 0, lasts: 0 }, { forColleague: 0 }, { forExternal: 0 }];
 const toolTakers = { run: 0, lookUp: 0, refusedNow: 1 };
 const toolMakers = new Map<string, Record<string, number>>([
   ['defineTool', toolTakers],
@@ -127,7 +129,9 @@ function checkMethods(file: string, family: Expression, table: Expression): void
     const row = rows.get(contract.name);
     const served = row ? objectsOf(row) : [];
     if (!fields || served.length === 0) problems.push(`${file}: the row of ${contract.name} cannot be read.`);
-    else check(file, contract.name, checker.getTypeOfSymbol(fields).getProperties(), served, methodTakers);
+    else
+      for (const takers of methodTakers)
+        check(file, contract.name, checker.getTypeOfSymbol(fields).getProperties(), served, takers);
   }
 }
 
@@ -148,15 +152,14 @@ function check(
   current = name;
   known.clear();
   const use: Use = { read: new Set() };
-  for (const [key, value] of served.flatMap(propertiesOf)) {
+  const rows = served.flatMap(propertiesOf);
+  for (const [key, value] of rows) {
     if (key === 'reasonArg') use.read.add(nameOf(value));
     const index = takers[key];
-    if (index === undefined) continue;
-    const functions = functionsOf(value);
-    if (functions.length === 0 && key === 'run') use.isWhole = true;
-    for (const taker of functions) add(use, useBy(taker, index));
+    if (index !== undefined) for (const taker of functionsOf(value)) add(use, useBy(taker, index));
   }
-  if (use.isWhole) return;
+  const isForSome = !('run' in takers);
+  if (use.isWhole || (isForSome && (use.isListed || !rows.some(([key]) => key in takers)))) return;
   for (const field of fields)
     if (!use.read.has(field.name) && !isUnread(field))
       problems.push(`${file}: nothing reads "${field.name}" of ${name}. Heed it, or take it out.`);
@@ -232,6 +235,7 @@ function followCall(call: CallExpression, value: Node, scope: Node, use: Use): v
   const called = isIdentifier(expression) ? declarationOf(expression) : undefined;
   const isGiven = called !== undefined && (isParameterDeclaration(called) || isBindingElement(called));
   const functions = isGiven || readsNothing.has(name) || copies.has(name) ? [] : functionsOf(expression);
+  if (name === 'rejectUnknownParams') use.isListed = true;
   if (isGiven) use.isHandedOn = true;
   else if (copies.has(name)) follow(call, scope, use);
   else if (functions.length === 0 && !readsNothing.has(name)) leave(value, use);
