@@ -1,7 +1,8 @@
 /**
- * Fails on a field of a method or of an agents' tool that nothing reads: whoever sends it hears that all went well, and
- * nothing happens. The parameters are followed into whatever function they are given to. Where they go on without one, into a
- * record or a list, what the type of that place names counts as read, and all of them where it names nothing.
+ * Fails on a field of a method or of an agents' tool that nothing reads, also on one of the objects in a field: whoever sends
+ * it hears that all went well, and nothing happens. The parameters are followed into whatever function they are given to.
+ * Where they go on without one, into a record or a call outside, what the type of that place names counts as read, and all of
+ * them where it names nothing.
  */
 import { execFileSync } from 'node:child_process';
 import { readFileSync } from 'node:fs';
@@ -22,15 +23,18 @@ import {
   isConditionalExpression,
   isElementAccessExpression,
   isExpressionStatement,
+  isForOfStatement,
   isFunctionDeclaration,
   isFunctionExpression,
   isIdentifier,
+  isIfStatement,
   isMethodDeclaration,
   isNonNullExpression,
   isObjectBindingPattern,
   isObjectLiteralExpression,
   isParameterDeclaration,
   isParenthesizedExpression,
+  isPrefixUnaryExpression,
   isPropertyAccessExpression,
   isPropertyAssignment,
   isReturnStatement,
@@ -41,8 +45,10 @@ import {
   isTypeOfExpression,
   isTypePredicateNode,
   isVariableDeclaration,
+  isVariableDeclarationList,
   type MethodDeclaration,
   type Node,
+  type PropertyAccessExpression,
   SyntaxKind,
 } from 'typescript/ast';
 import {
@@ -52,15 +58,20 @@ import {
   type Symbol as Named,
   SignatureKind,
   SymbolFlags,
+  type Type,
   TypeFlags,
 } from 'typescript/sync';
 import { projectDir } from './folders.ts';
 
 type Taker = ArrowFunction | FunctionDeclaration | FunctionExpression | MethodDeclaration;
 
-/** What becomes of an object of fields. */
+/** What becomes of an object of fields, or of a list of some. */
 interface Use {
   read: Set<string>;
+  /** The objects in this field are what is looked for; their use is `inner`. */
+  within?: string;
+  inner?: Use;
+  /** It goes where nothing tells what is read. */
   isWhole?: true;
   /** It refuses a field that it doesn't list. */
   isListed?: true;
@@ -88,6 +99,10 @@ const readsNothing = new Set([
   'Array.isArray',
   'JSON.stringify',
 ]);
+const comparisons = new Set([SyntaxKind.EqualsEqualsEqualsToken, SyntaxKind.ExclamationEqualsEqualsToken]);
+/** Of a list of objects. */
+const sameItems = new Set(['filter', 'find', 'findLast', 'slice', 'toSorted', 'toReversed', 'at', 'entries']);
+const withItems = new Set([...sameItems, 'map', 'flatMap', 'forEach', 'some', 'every', 'findIndex']);
 const copies = new Set(['sentOf', 'withSent', 'readFields', 'dropUndefined']);
 
 const listed = execFileSync('git', ['ls-files', 'runtime'], { cwd: projectDir, encoding: 'utf8' }).split('\n');
@@ -101,9 +116,11 @@ if (!project) throw new Error('tsconfig.json cannot be read.');
 const { checker, program } = project;
 const problems: string[] = [];
 
-/** Of the method or tool that is being looked at. */
+/** The method or tool that is being looked at. */
 let current = '';
+/** By parameter, what becomes of it there. */
 const known = new Map<Node, Use>();
+const knownInner = new Map<Node, Use>();
 
 for (const file of files) {
   const source = program.getSourceFile(join(projectDir, file));
@@ -129,9 +146,10 @@ function checkMethods(file: string, family: Expression, table: Expression): void
     const row = rows.get(contract.name);
     const served = row ? objectsOf(row) : [];
     if (!fields || served.length === 0) problems.push(`${file}: the row of ${contract.name} cannot be read.`);
-    else
-      for (const takers of methodTakers)
-        check(file, contract.name, checker.getTypeOfSymbol(fields).getProperties(), served, takers);
+    else {
+      const declared = checker.getTypeOfSymbol(fields).getProperties();
+      for (const takers of methodTakers) check(file, contract.name, declared, served, takers);
+    }
   }
 }
 
@@ -149,38 +167,64 @@ function check(
   served: readonly Node[],
   takers: Record<string, number>,
 ): void {
-  current = name;
-  known.clear();
-  const use: Use = { read: new Set() };
   const rows = served.flatMap(propertiesOf);
-  for (const [key, value] of rows) {
-    if (key === 'reasonArg') use.read.add(nameOf(value));
-    const index = takers[key];
-    if (index !== undefined) for (const taker of functionsOf(value)) add(use, useBy(taker, index));
-  }
   const isForSome = !('run' in takers);
-  if (use.isWhole || (isForSome && (use.isListed || !rows.some(([key]) => key in takers)))) return;
-  for (const field of fields)
-    if (!use.read.has(field.name) && !isUnread(field))
-      problems.push(`${file}: nothing reads "${field.name}" of ${name}. Heed it, or take it out.`);
+  if (isForSome && !rows.some(([key]) => key in takers)) return;
+  const useOf = (within?: string): Use => {
+    current = name;
+    known.clear();
+    knownInner.clear();
+    const use: Use = { read: new Set(), within, inner: { read: new Set() } };
+    for (const [key, value] of rows) {
+      if (key === 'reasonArg') use.read.add(nameOf(value));
+      const index = takers[key];
+      if (index !== undefined) for (const taker of functionsOf(value)) add(use, useBy(taker, index, use));
+    }
+    return use;
+  };
+  const use = useOf();
+  if (use.isWhole || (isForSome && use.isListed)) return;
+  const tell = (field: string) =>
+    problems.push(`${file}: nothing reads "${field}" of ${name}. Heed it, or take it out.`);
+  for (const field of fields) {
+    const read = readOf(field);
+    if (!read || read.flags & TypeFlags.Undefined) continue;
+    if (!use.read.has(field.name)) tell(field.name);
+    const inner = recordsIn(read);
+    const { inner: innerUse } = inner.length > 0 ? useOf(field.name) : {};
+    if (!innerUse || innerUse.isWhole) continue;
+    for (const one of inner) if (!innerUse.read.has(one.name)) tell(`${field.name}.${one.name}`);
+  }
 }
 
-/** Whether its declaration says so (`Field.unread`). */
-function isUnread(field: Named): boolean {
+/** What a handler gets of a field: undefined where its declaration says so (`Field.unread`). */
+function readOf(field: Named): Type | undefined {
   const reader = checker.getTypeOfSymbol(field).getProperty('read');
   const [signature] = reader ? checker.getSignaturesOfType(checker.getTypeOfSymbol(reader), SignatureKind.Call) : [];
-  return signature !== undefined && (signature.getReturnType().flags & TypeFlags.Undefined) !== 0;
+  return signature?.getReturnType();
+}
+
+/** The fields of an object, or of each in a list. */
+function recordsIn(read: Type): readonly Named[] {
+  const given = checker.getNonNullableType(read);
+  const one = itemOf(given) ?? given;
+  return one.flags & (TypeFlags.Object | TypeFlags.Intersection) ? one.getProperties() : [];
+}
+
+function itemOf(type: Type): Type | undefined {
+  return checker.isArrayLikeType(type) ? checker.getIndexInfosOfType(type)[0]?.valueType : undefined;
 }
 
 /** What a function does with one of its arguments. */
-function useBy(taker: Taker, index: number): Use {
+function useBy(taker: Taker, index: number, { within, inner }: Use): Use {
   const parameter = taker.parameters[index];
   if (!parameter) return { read: new Set() };
-  const before = known.get(parameter);
+  const level = inner ? known : knownInner;
+  const before = level.get(parameter);
   if (before) return before;
-  const use: Use = { read: new Set() };
-  known.set(parameter, use);
-  if (parameter.dotDotDotToken) use.isWhole = true;
+  const use: Use = { read: new Set(), within, inner };
+  level.set(parameter, use);
+  if (parameter.dotDotDotToken) leaveWhole(use);
   else takeFrom(parameter.name, taker, use);
   return use;
 }
@@ -194,9 +238,18 @@ function takeFrom(name: BindingName, scope: Node, use: Use): void {
   } else if (isObjectBindingPattern(name)) {
     for (const element of name.elements) {
       if (element.dotDotDotToken && element.name) takeFrom(element.name, scope, use);
-      else if (element.name) use.read.add(nameOf(element.propertyName ?? element.name));
+      else if (element.name) {
+        const inner = take(nameOf(element.propertyName ?? element.name), use);
+        if (inner) takeFrom(element.name, scope, inner);
+      }
     }
-  } else use.isWhole = true;
+  } else for (const { name: part } of name.elements) if (part) takeFrom(part, scope, use);
+}
+
+/** Gives the use of what is in the field, if that is looked for. */
+function take(name: string, { read, within, inner }: Use): Use | undefined {
+  read.add(name);
+  return name === within ? inner : undefined;
 }
 
 function isValue(node: Node): boolean {
@@ -208,24 +261,49 @@ function isValue(node: Node): boolean {
 
 function follow(value: Node, scope: Node, use: Use): void {
   const { parent } = value;
-  if (isPropertyAccessExpression(parent)) use.read.add(parent.name.text);
+  if (isPropertyAccessExpression(parent)) followProperty(parent, scope, use);
+  else if (isForOfStatement(parent) && isVariableDeclarationList(parent.initializer))
+    for (const { name } of parent.initializer.declarations) takeFrom(name, scope, use);
   else if (isElementAccessExpression(parent) && parent.expression === value) takeKey(parent.argumentExpression, use);
   else if (isBinaryExpression(parent) && parent.operatorToken.kind === SyntaxKind.InKeyword) takeKey(parent.left, use);
   else if (isVariableDeclaration(parent)) takeFrom(parent.name, scope, use);
   else if (isSpreadAssignment(parent)) follow(parent.parent, scope, use);
   else if (isCallExpression(parent)) followCall(parent, value, scope, use);
   else if (isReturnStatement(parent) || isArrowFunction(parent)) use.isReturned = true;
-  else if (isConditionalExpression(parent) && parent.condition === value) return;
+  else if (isAsked(value)) return;
   else if (isSameValue(parent) || isBinaryExpression(parent) || isConditionalExpression(parent))
     follow(parent, scope, use);
   else if (!isExpressionStatement(parent)) leave(value, use);
 }
 
+/** It is only asked whether there is something. */
+function isAsked(value: Node): boolean {
+  const { parent } = value;
+  if (isConditionalExpression(parent)) return parent.condition === value;
+  if (isIfStatement(parent)) return parent.expression === value;
+  if (!isBinaryExpression(parent)) return isPrefixUnaryExpression(parent);
+  const sign = parent.operatorToken.kind;
+  return sign === SyntaxKind.AmpersandAmpersandToken ? parent.left === value : comparisons.has(sign);
+}
+
+function followProperty(access: PropertyAccessExpression, scope: Node, use: Use): void {
+  const { name, parent } = access;
+  const isOfItems = !use.inner && isCallExpression(parent) && parent.expression === access;
+  if (isOfItems) {
+    if (!withItems.has(name.text)) leaveWhole(use);
+    for (const taker of parent.arguments.flatMap(functionsOf)) add(use, useBy(taker, 0, use));
+    if (sameItems.has(name.text)) follow(parent, scope, use);
+  } else {
+    const inner = take(name.text, use);
+    if (inner) follow(access, scope, inner);
+  }
+}
+
 function takeKey(key: Node, use: Use): void {
   const type = checker.getTypeAtLocation(key);
   for (const one of isUnionType(type) ? type.getTypes() : [type]) {
-    if (isStringLiteralType(one)) use.read.add(one.value);
-    else use.isWhole = true;
+    if (isStringLiteralType(one)) leaveIn(one.value, use);
+    else leaveWhole(use);
   }
 }
 
@@ -238,25 +316,45 @@ function followCall(call: CallExpression, value: Node, scope: Node, use: Use): v
   if (name === 'rejectUnknownParams') use.isListed = true;
   if (isGiven) use.isHandedOn = true;
   else if (copies.has(name)) follow(call, scope, use);
+  else if (name === 'Object.entries' || name === 'Object.values') leaveWhole(use);
   else if (functions.length === 0 && !readsNothing.has(name)) leave(value, use);
   for (const taker of functions) {
-    const { isReturned, isHandedOn, ...inside } = useBy(taker, given.indexOf(value as Expression));
+    const inside = useBy(taker, given.indexOf(value as Expression), use);
+    const { isReturned, isHandedOn } = inside;
     add(use, inside);
     if (isReturned) follow(call, scope, use);
     const others = isHandedOn ? given.filter((one) => one !== value) : [];
-    for (const other of others.flatMap(functionsOf)) add(use, useBy(other, 0));
+    for (const other of others.flatMap(functionsOf)) add(use, useBy(other, 0, use));
   }
 }
 
 function leave(value: Node, use: Use): void {
-  const wanted = checker.getContextualType(value as Expression)?.getProperties() ?? [];
-  if (wanted.length === 0) use.isWhole = true;
-  for (const { name } of wanted) use.read.add(name);
+  const { parent } = value;
+  const field = isShorthandPropertyAssignment(parent)
+    ? checker.getContextualType(parent.parent as Expression)?.getProperty(nameOf(parent.name))
+    : undefined;
+  const place = field ? checker.getTypeOfSymbol(field) : checker.getContextualType(value as Expression);
+  const given = place && checker.getNonNullableType(place);
+  const one = given && ((!use.inner && itemOf(given)) || given);
+  const wanted = one && checker.getIndexInfosOfType(one).length === 0 ? one.getProperties() : [];
+  if (wanted.length === 0) leaveWhole(use);
+  for (const { name } of wanted) leaveIn(name, use);
 }
 
-function add(use: Use, { read, ...marks }: Use): void {
+function leaveIn(name: string, use: Use): void {
+  const inner = take(name, use);
+  if (inner) inner.isWhole = true;
+}
+
+function leaveWhole(use: Use): void {
+  use.isWhole = true;
+  if (use.inner) use.inner.isWhole = true;
+}
+
+function add(use: Use, { read, isWhole, isListed }: Use): void {
   for (const name of read) use.read.add(name);
-  Object.assign(use, marks);
+  if (isWhole) use.isWhole = true;
+  if (isListed) use.isListed = true;
 }
 
 /** The functions that a value may be. One that is made by a call is also what that call was given. */
