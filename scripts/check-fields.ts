@@ -336,7 +336,9 @@ function leave(value: Node, use: Use): void {
   const place = field ? checker.getTypeOfSymbol(field) : checker.getContextualType(value as Expression);
   const given = place && checker.getNonNullableType(place);
   const one = given && ((!use.inner && itemOf(given)) || given);
-  const wanted = one && checker.getIndexInfosOfType(one).length === 0 ? one.getProperties() : [];
+  // A list's call has all arguments, so that it can be repeated, and reads one.
+  const isOpen = one && !use.inner && checker.getIndexInfosOfType(one).length > 0;
+  const wanted = one && !isOpen ? one.getProperties() : [];
   if (wanted.length === 0) leaveWhole(use);
   for (const { name } of wanted) leaveIn(name, use);
 }
