@@ -225,6 +225,10 @@ test.each<[JsonObject, unknown[]]>([
     { action: 'change', ...seen, where: '', without: ['ann@example.org'] },
     ['change', 'human', seen, { location: '', invite: [], uninvite: ['ann@example.org'] }],
   ],
+  [
+    { action: 'change', ...seen, start: '15:00', end: '16 Uhr' },
+    ['change', 'human', seen, { time: { startAt: at('03T15:00'), endAt: at('03T16:00') }, invite: [], uninvite: [] }],
+  ],
 ])('calendar.meeting %j hands on what it names', async (args, expected) => {
   const { json, given } = await open();
   expect(await json('calendar.meeting', args)).toMatchObject({ ok: true, entry: { id: 'cev_1' } });
@@ -248,10 +252,29 @@ test.each<[JsonObject, string]>([
   [{ action: 'change', id: 'cev_none', version: 'v' }, 'No calendar entry with this id'],
   [{ action: 'change', id: 'cev_1', title: 'x' }, 'Give version'],
   [{ action: 'answer', ...seen, answer: 'accepted' }, 'The person organizes this one'],
+  [{ action: 'cancel', ...seen, series: true }, 'I cancel one date at a time'],
+  [{ action: 'change', ...seen, title: 'x', comment: 'I am ill' }, 'comment goes with cancel and answer'],
+  [{ action: 'create', id: 'cev_1', title: 'x', start: '+1h' }, 'id goes with change, cancel and answer'],
 ])('calendar.meeting %j writes nothing', async (args, text) => {
   const { call, given } = await open();
   expect(await call('calendar.meeting', args)).toMatchObject({ isError: true, text: expect.stringContaining(text) });
   expect(given).not.toHaveBeenCalled();
+});
+
+test('an entry of whole days becomes one of hours only where that is said whole', async () => {
+  const { services, call, json, given } = await open();
+  services.db.run('UPDATE calendar_events SET all_day = 1, start_at = ?, end_at = ?', [at('03T00:00'), at('04T00:00')]);
+  const change = { action: 'change', ...seen };
+  for (const args of [{ start: '2026-03-04 14:00' }, { minutes: 60 }, { end: '17:00' }])
+    expect((await call('calendar.meeting', { ...change, ...args })).text).toContain('lasts whole days');
+  expect((await call('calendar.meeting', { ...change, allDay: false })).text).toContain('it has no hour');
+  expect(given).not.toHaveBeenCalled();
+  await json('calendar.meeting', { ...change, start: '2026-03-04T00:00' });
+  await json('calendar.meeting', { ...change, allDay: false, start: '14:00' });
+  expect(given.mock.calls.map(([, , , { time }]) => time)).toEqual([
+    { startAt: at('04T00:00'), endAt: at('05T00:00'), allDay: true },
+    { startAt: at('03T14:00'), endAt: at('03T14:30') },
+  ]);
 });
 
 test('an invitation is answered and never changed', async () => {

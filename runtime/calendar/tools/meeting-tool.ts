@@ -23,6 +23,7 @@ import { calendarHere } from '../who/calendar-here.ts';
 import { entrySpan, entryView, staleText } from './entry-view.ts';
 import {
   calendarMaking,
+  checkHeeded,
   type MeetingArgs,
   meetingFields,
   readMeetingTime,
@@ -54,6 +55,7 @@ export const meetingTool = defineTool({
     byOt: ['calendar.add', 'calendar.move', 'calendar.remove'],
   },
   refusedNow(context, args) {
+    checkHeeded(args);
     if (args.action === 'create') {
       checkNewMeeting(args);
       calendarFor(args, context.services);
