@@ -191,7 +191,7 @@ test('a meeting is made with a link, answered and cancelled', async () => {
     attendees[1],
   ]);
   expect((await calendarSources.meetings.reply(asSeen(answered.entry), { answer: 'declined' })).entry).toBeUndefined();
-  await calendarSources.meetings.remove(asSeen(made));
+  expect(await calendarSources.meetings.remove(asSeen(made), 'Ill')).toMatchObject({ leftComment: true });
   expect([entries(), google.event(made.externalId!)?.status]).toEqual([[], 'cancelled']);
 });
 

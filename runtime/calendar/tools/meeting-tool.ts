@@ -12,7 +12,7 @@ import { givenText } from '../../tools/given-text.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import type { Addressee } from '../../tools/tool-effect.ts';
 import { errorResult, type ToolCallResult } from '../../tools/tool-result.ts';
-import type { Answered, Written } from '../calendar-provider.ts';
+import type { Written } from '../calendar-provider.ts';
 import { whenText } from '../free/when-text.ts';
 import type { MeetingTime, OnlineMeeting } from '../meetings/meeting.ts';
 import { readInvited } from '../meetings/meeting.ts';
@@ -226,7 +226,11 @@ function besides({ id, ownerId, startAt, endAt, allDay }: CalendarEntry, { servi
 async function cancelMeeting(args: MeetingArgs, entry: CalendarEntry, { services }: ToolContext) {
   const removed = await services.calendarSources.meetings.remove(seenEntry(args), args.comment);
   if (!removed) return { ok: true, note: 'It had left this calendar already.' };
-  return dropUndefined({ ok: true, note: untold(removed, guestsOf(entry)) });
+  const guests = guestsOf(entry);
+  return dropUndefined({
+    ok: true,
+    note: untold(removed, guests) ?? (guests.length > 0 ? uncommented(removed) : undefined),
+  });
 }
 
 async function answerInvitation(args: MeetingArgs, entry: CalendarEntry, context: ToolContext) {
@@ -259,8 +263,8 @@ function untold({ tellsOthers }: Written<unknown>, others: readonly string[]): s
   return tellsOthers || others.length === 0 ? undefined : untoldNote;
 }
 
-function uncommented({ leftComment }: Answered<unknown>): string | undefined {
-  return leftComment && 'The comment was not sent: this calendar passes on the answer alone.';
+function uncommented({ leftComment }: Written<unknown>): string | undefined {
+  return leftComment && 'The comment was not sent: this calendar has no place for it.';
 }
 
 function seenEntry({ id = '', version = '' }: MeetingArgs): SeenEntry {

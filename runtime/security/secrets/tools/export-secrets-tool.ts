@@ -28,7 +28,9 @@ export const exportSecretsTool = defineTool({
   ownersAlone: true,
   refusedNow: (context, { ids, route }) =>
     refusedToColleagues(context) ??
-    (ids && route ? 'I name ids or a route: entries named by their id go into the file whatever their route is.' : undefined) ??
+    (ids && route
+      ? 'I name ids or a route: entries named by their id go into the file whatever their route is.'
+      : undefined) ??
     refusedUnknown(context, ids),
   needs: {
     more: ({ path }, context) => [
