@@ -287,7 +287,7 @@ function connectedEntry({ id }: MeetingArgs, { services: { calendar, calendarSou
   const entry = calendar.repo.get(id) ?? throwBadRequest('No calendar entry with this id (calendar.list shows them).');
   if (entry.sourceId === localSource) {
     throwBadRequest(
-      "This entry is in Tamsel's own calendar: a to-do with a time moves with tasks.update, an appointment on the Tasks page.",
+      "This entry is in Tamsel's own calendar: a to-do with a time moves with tasks.update, an appointment with ot call calendar.move or calendar.remove (ot call calendar.list shows its rev).",
     );
   }
   if (entry.ownerId !== humanId) throwBadRequest("This entry is in someone else's calendar.");
