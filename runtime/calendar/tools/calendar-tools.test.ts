@@ -254,6 +254,7 @@ test.each<[JsonObject, string]>([
   [{ action: 'answer', ...seen, answer: 'accepted' }, 'The person organizes this one'],
   [{ action: 'cancel', ...seen, series: true }, 'I cancel one date at a time'],
   [{ action: 'change', ...seen, title: 'x', comment: 'I am ill' }, 'comment goes with cancel and answer'],
+  [{ action: 'change', ...seen, with: ['a@b.org'], without: ['A@b.org'] }, 'a@b.org stands in with and in without.'],
   [{ action: 'create', id: 'cev_1', title: 'x', start: '+1h' }, 'id goes with change, cancel and answer'],
 ])('calendar.meeting %j writes nothing', async (args, text) => {
   const { call, given } = await open();
@@ -334,14 +335,15 @@ test('an agent books no time that is taken, unless the person wants that', async
   expect(given).toHaveBeenCalledTimes(2);
 });
 
-test('nobody is asked about an appointment that no calendar can take', async () => {
-  const { services, call } = await open([]);
+test.each<[CalendarSourceView[], JsonObject, string]>([
+  [[], {}, 'No calendar can take'],
+  [[dav], { start: 'someday' }, 'I cannot read start'],
+  [[dav], { with: ['Ann'] }, 'is no e-mail address'],
+])('nobody is asked about an appointment that cannot be made: %j %j', async (calendars, wrong, text) => {
+  const { services, call } = await open(calendars);
   services.settings.update({ security: { mode: 'secure' } });
-  const meeting = { action: 'create', title: 'Lunch', start: '2026-03-04 12:00', with: ['ann@example.org'] };
-  expect(await call('calendar.meeting', meeting)).toMatchObject({
-    isError: true,
-    text: expect.stringContaining('No calendar can take'),
-  });
+  const meeting = { action: 'create', title: 'Lunch', start: '2026-03-04 12:00', with: ['ann@example.org'], ...wrong };
+  expect(await call('calendar.meeting', meeting)).toMatchObject({ isError: true, text: expect.stringContaining(text) });
   expect(services.tasks.repo.list({})).toEqual([]);
 });
 

@@ -56,8 +56,10 @@ export const meetingTool = defineTool({
   },
   refusedNow(context, args) {
     checkHeeded(args);
+    readPeople(args);
     if (args.action === 'create') {
       checkNewMeeting(args);
+      readMeetingTime(args, hereAndNow(context));
       calendarFor(args, context.services);
     } else if (args.id && !args.version) return noVersion;
     else checkChange(args, connectedEntry(args, context));
@@ -109,7 +111,7 @@ function readersOf(
 }
 
 function runAction(args: MeetingArgs, context: ToolContext) {
-  const people = { invite: readInvited(args.with ?? []), uninvite: readInvited(args.without ?? []) };
+  const people = readPeople(args);
   const online = readOnline(args.online);
   if (args.action === 'create') return createMeeting(args, people, online, context);
   const entry = connectedEntry(args, context);
@@ -142,6 +144,13 @@ function requireAnswer(answer: MeetingArgs['answer']) {
 interface People {
   invite: string[];
   uninvite: string[];
+}
+
+function readPeople({ with: invited = [], without = [] }: MeetingArgs): People {
+  const [invite, uninvite] = [readInvited(invited), readInvited(without)];
+  const both = invite.find((address) => uninvite.includes(address));
+  if (both) throwBadRequest(`${both} stands in with and in without.`);
+  return { invite, uninvite };
 }
 
 async function createMeeting(
