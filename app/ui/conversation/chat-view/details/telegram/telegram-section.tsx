@@ -1,6 +1,10 @@
 import type { ComponentChildren } from 'preact';
 import { useEffect, useRef, useState } from 'preact/hooks';
-import { botTokenPattern, telegramChatIdPattern } from '../../../../../../common/bridges/telegram-forms.ts';
+import {
+  botTokenPattern,
+  isPrivateTelegramChat,
+  telegramChatIdPattern,
+} from '../../../../../../common/bridges/telegram-forms.ts';
 import { errorText } from '../../../../../../common/errors.ts';
 import type { BridgeLinkCode, BridgeView } from '../../../../../../common/records/bridge.ts';
 import { minuteMs } from '../../../../../../common/time/durations.ts';
@@ -17,6 +21,7 @@ import { showToast } from '../../../../controls/notices/toasts.ts';
 import { Spinner } from '../../../../controls/spinner.tsx';
 import { timeOfDay } from '../../../../controls/time-texts.ts';
 import type { Chat } from '../../../../data/chats/chat-store.ts';
+import { useOnThisPc } from '../../../../data/company-pcs.ts';
 import { bridgeList } from '../../../../data/lists.ts';
 import { mayCall } from '../../../../data/may-change.ts';
 import { rpc } from '../../../../foundation/link/rpc.ts';
@@ -27,11 +32,12 @@ const codeLifeMs = 10 * minuteMs;
 export function TelegramSection({ chat }: { chat: Chat }) {
   const conversationId = chat.id;
   const { data, error, loading } = useList(bridgeList);
+  const onThisPc = useOnThisPc();
   const [connecting, setConnecting] = useState(false);
   const bridges = data.filter((bridge) => bridge.conversationId === conversationId && bridge.status !== 'stopped');
   return (
     <section aria-label="Telegram">
-      <ListHeading>Telegram</ListHeading>
+      <ListHeading>Telegram{onThisPc}</ListHeading>
       {loading && <Spinner size={16} />}
       {error && <small role="status">{error}</small>}
       <ul>
@@ -131,6 +137,15 @@ function OwnerLink({ bridge: { id, owner, externalChatId }, children }: OwnerLin
       {children}
     </div>
   );
+  // There is nothing to link, and unlinking would change nothing.
+  if (isPrivateTelegramChat(externalChatId)) {
+    return (
+      <>
+        <small>Messages from this private chat post as you, until you disconnect it.</small>
+        <div class="line">{children}</div>
+      </>
+    );
+  }
   if (owner) {
     return (
       <>
