@@ -19,5 +19,6 @@ test('a company that lives elsewhere too is left, and only linked PCs of a runni
   expect(keeperOf(withColleague)).toBeUndefined();
   expect(deleteText(withColleague)).toContain('colleagues’ PCs have only what was shared');
   expect(leaveText(kept)).toContain('and the PCs it is linked with drop this one. Your linked PCs keep the company.');
+  expect(leaveText(kept)).toContain('What is stored only on this PC goes with it.');
   expect(leaveText({ ...kept, running: false })).not.toContain('drop this one');
 });

@@ -31,7 +31,7 @@ export function leaveText(company: CompanyView): string {
   const folder = 'Its folder on this PC goes to the recycle bin';
   if (company.running === false)
     return `${folder} once its other PCs have heard that this one leaves: Tamsel starts it for that. ${keeper} ${folderNote}`;
-  return `${folder}, and the PCs it is linked with drop this one. ${keeper} ${linksNote}`;
+  return `${folder}, and the PCs it is linked with drop this one. ${keeper} ${folderNote} ${linksNote}`;
 }
 
 export function deleteText({ id, linkedPcs = [] }: CompanyView): string {

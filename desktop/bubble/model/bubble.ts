@@ -348,7 +348,10 @@ export class Bubble {
       case 'menu':
         return frame.menu([
           { label: 'Open Tamsel', run: () => void this.act({ act: 'app' }) },
-          { label: this.hasKeys ? 'Hide bubble (Ctrl+Alt+N brings it back)' : 'Hide bubble', run: () => void this.setHidden(true) },
+          {
+            label: this.hasKeys ? 'Hide bubble (Ctrl+Alt+N brings it back)' : 'Hide bubble',
+            run: () => void this.setHidden(true),
+          },
         ]);
       case 'hide': {
         this.setHidden(true);
