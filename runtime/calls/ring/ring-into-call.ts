@@ -39,7 +39,7 @@ async function ringableDevices(
   const theirs = isOwner
     ? [pcs.self()?.name ?? 'PC']
     : pcs.of(memberId).flatMap((pc) => (links.isOnline(pc.id) ? pc.name : []));
-  const targets = await (isOwner ? personsTargets(services) : pwa.push.ownTargets(memberId));
+  const targets = await (isOwner ? personsTargets(services, memberId) : pwa.push.ownTargets(memberId));
   const phones = ringing(services, targets, { by, why, alert });
   const names = [...theirs, ...phones.map(({ target }) => target.deviceId ?? 'browser')];
   if (names.length > 0) return { names, phones };

@@ -1,6 +1,7 @@
 import { callParticipants } from '../../../common/calls/call-participants.ts';
 import { isCallRecord } from '../../../common/chats/call-lines.ts';
 import { OstrelError } from '../../../common/errors.ts';
+import { humanId } from '../../../common/ids.ts';
 import type { CalledPerson, CallRecord, CallRing, ListedCall } from '../../../common/records/call.ts';
 import type { Message } from '../../../common/records/message.ts';
 import { hourMs, minuteMs } from '../../../common/time/durations.ts';
@@ -341,7 +342,8 @@ function keepOneCall(services: Services, calls: CallService, call: CallRow, othe
 function tellRinger(services: Services, { row, record, state }: CallRow, ring: CallRing): void {
   const { conversationId } = row;
   const { by, why, declined } = ring;
-  const pushed = { callId: record.id, conversationId, title: `${ringerName(services, by)} calls`, body: why };
+  const { person = humanId } = ring;
+  const pushed = { person, callId: record.id, conversationId, title: `${ringerName(services, by)} calls`, body: why };
   void guardedAsync(services.log, 'ring notices not cleared', () => clearRing(services, pushed));
   if (state !== 'declined' && state !== 'missed') return;
   const about = `my call about "${why.replaceAll('"', "'")}"`;
