@@ -216,7 +216,7 @@ export const callMethods = {
     callId,
     agents: is.texts(20, 128).maybe(),
     people: is.texts(10, 128).maybe(),
-    devices: is.anything().maybe(),
+    devices: is.anything().maybe().unread(),
     alert: is.oneOf<RingAlert>(['sound', 'display']).maybe(),
   }),
   'calls.recent': reading<{ calls: RecentCall[] }>().takesOnly('The last calls, the newest first.', {
