@@ -135,7 +135,7 @@ function settleDone(services: Services, turn: Turn, result: EngineResult, answer
   settleLines(services, turn, 'done');
   if (turn.work.taskId) takeUpFailedWork(services, turn.work.taskId);
   forgetRepairNotes(services, agent.id, turn.thread, turn.repairNotes);
-  addRepairNotes(services, agent.id, turn.thread, [...notes, ...blockErrorLines(turn.draft.words(result.text))]);
+  addRepairNotes(services, agent.id, turn.thread, [...notes, ...blockErrorLines(turn.draft.words(answer.rest))]);
 }
 
 /** The person's stop: the work is over. */
