@@ -16,6 +16,11 @@ export function pastedIn(body: string, pasted: unknown): MarkRange[] {
   return joined([...stored, ...found]);
 }
 
+/** For an edited text: of one that held pasted words before, any may be. `added` was pasted since. */
+export function pastedAfterEdit(body: string, before: MarkRange[] | undefined, added: unknown): MarkRange[] {
+  return before ? [{ start: 0, end: body.length }] : pastedIn(body, added);
+}
+
 function rangeOf(body: string, text: string): MarkRange | undefined {
   let range: MarkRange | undefined;
   for (const line of new Set(text.split('\n').map((one) => one.trim()))) {

@@ -3,7 +3,7 @@ import { OstrelError } from '../errors.ts';
 import { asObject, isGiven, isPlainObject } from '../json.ts';
 import type { Message, MessageMeta, Speech } from '../records/message.ts';
 import { type DictationMarks, normalizeMarks } from './marks.ts';
-import { pastedIn } from './pasted-text.ts';
+import { pastedAfterEdit, pastedIn } from './pasted-text.ts';
 
 export function readSpeechParam(value: unknown): Speech | undefined {
   if (!isGiven(value)) return undefined;
@@ -27,14 +27,12 @@ export function personLineMeta(meta: MessageMeta, speech: unknown, body: string,
   };
 }
 
-/**
- * Marks are positions in the old body, so they go when it changes; of one with pasted words, any may be. The body itself is
- * the caller's to set.
- */
-export function marksAfterEdit(message: Message, newBody: string): Message {
-  const { marks, pasted, ...meta } = message.meta;
-  if ((marks ?? pasted) === undefined || newBody === message.body) return message;
-  return { ...message, meta: pasted ? { ...meta, pasted: [{ start: 0, end: newBody.length }] } : meta };
+/** Marks are positions in the old body, so they go when it changes. The body itself is the caller's to set. */
+export function marksAfterEdit(message: Message, newBody: string, added?: unknown): Message {
+  const { marks, pasted: before, ...meta } = message.meta;
+  const pasted = pastedAfterEdit(newBody, before, added);
+  if (newBody === message.body || (!marks && pasted.length === 0)) return message;
+  return { ...message, meta: pasted.length > 0 ? { ...meta, pasted } : meta };
 }
 
 /** The marks that agents read on a line spoken as a whole: dictated from its first to its last visible character. */

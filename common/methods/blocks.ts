@@ -23,6 +23,7 @@ export const blockMethods = {
     clientId: taskField.clientId,
     doneCount: taskField.doneCount,
     wording: taskField.wording,
+    pasted: taskField.pasted,
   }),
   'blocks.state': method<{ state: unknown }>().takes("Reads a block's state, or stores the one given.", {
     ...block,

@@ -13,6 +13,9 @@ export const attachmentsField = is
   .anything<readonly { fileId: string; name?: string; durationMs?: number }[] | null>()
   .schema({ type: ['array', 'null'] });
 
+/** What a person pasted into the text, as `pastedIn` takes it: it may be somebody else's words. */
+export const pastedField = is.anything();
+
 /** How loud a scheduled message is. */
 export const scheduledLevelField = is.oneOf(messageLevels).maybe();
 

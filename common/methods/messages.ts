@@ -6,7 +6,14 @@ import { rejectParam } from '../fields/params.ts';
 import { effortLevels } from '../models/effort-levels.ts';
 import type { Message } from '../records/message.ts';
 import type { ShownSchedule } from '../records/schedule.ts';
-import { attachmentsField, bodyField, isModelChoice, scheduledLevelField, scheduleSpecField } from './line-fields.ts';
+import {
+  attachmentsField,
+  bodyField,
+  isModelChoice,
+  pastedField,
+  scheduledLevelField,
+  scheduleSpecField,
+} from './line-fields.ts';
 import { method, reading } from './method.ts';
 
 const modelField = is.field({ type: 'string', maxLength: 200 }, ({ model }) =>
@@ -50,6 +57,7 @@ export const messageMethods = {
   'messages.edit': method<Message>().takes("Changes the text of one's own line.", {
     id: is.id,
     body: writtenBody.bounded(),
+    pasted: pastedField,
   }),
   'messages.delete': method().takes('Deletes a line.', { id: is.id }),
   'messages.stop': method().takes(
@@ -70,5 +78,6 @@ export const messageMethods = {
     mentions: is.ids(50).bounded().maybe(),
     priority: scheduledLevelField,
     ultra: is.boolean.maybe(),
+    pasted: pastedField,
   }),
 };

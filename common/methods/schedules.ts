@@ -3,7 +3,7 @@ import { is } from '../fields/is.ts';
 import type { ShownSchedule } from '../records/schedule.ts';
 import { maxPreviewTimes } from '../schedules/next-fire-times.ts';
 import type { ScheduleSpec } from '../schedules/schedule-spec.ts';
-import { scheduledLevelField, scheduleSpecField, scheduleSpecForms } from './line-fields.ts';
+import { pastedField, scheduledLevelField, scheduleSpecField, scheduleSpecForms } from './line-fields.ts';
 import { method, reading } from './method.ts';
 
 const anyId = is.id.schema({ maxLength: undefined });
@@ -33,6 +33,7 @@ export const scheduleMethods = {
       body: is.words(maxBodyLength).maybe(),
       priority: scheduledLevelField,
       mentions: is.ids(50).maybe(),
+      pasted: pastedField,
     },
   ),
   'schedules.preview': reading<{ times: number[] }>().takesOnly(

@@ -105,6 +105,7 @@ export const taskMethods = {
       doneCount: taskField.doneCount,
       movedAt: taskField.movedAt,
       wording: taskField.wording,
+      pasted,
     },
   ),
   'tasks.answerCard': method<TaskView[]>().takesOnly(
@@ -114,6 +115,7 @@ export const taskMethods = {
       reply: is.words(maxCardReply, { allowEmpty: true }).maybe(),
       choice: is.text(300).maybe().words(),
       decline: is.boolean.maybe(),
+      pasted,
       /** The card's, as the person saw it. Said of an answer that has waited for a link: the same tasks may ask anew. */
       since: time,
     },

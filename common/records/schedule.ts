@@ -1,5 +1,6 @@
 import type { MessagePriority } from '../chats/line-levels.ts';
 import { eachField, intToBool, jsonObject, numberOrUndefined, type Row, textOrUndefined } from '../columns.ts';
+import type { MarkRange } from '../dictation/marks.ts';
 import { anchorRepeat, type ScheduleSpec } from '../schedules/schedule-spec.ts';
 import { unturned } from '../text/unturned.ts';
 
@@ -10,6 +11,8 @@ type ScheduleKind = 'reminder' | 'message';
 export interface ChosenForMessage {
   /** Whom it names, as it was written. */
   mentions?: string[];
+  /** Where a person's message holds what they pasted, which may be somebody else's words. */
+  pasted?: MarkRange[];
   priority?: Exclude<MessagePriority, 'normal'>;
   silent?: true;
   ultra?: true;

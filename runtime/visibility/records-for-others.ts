@@ -32,6 +32,7 @@ const payloadTells = {
   note: toAll,
   body: toNone,
   mentions: toNone,
+  pasted: toAll,
   priority: toAll,
   silent: toAll,
   ultra: toAll,

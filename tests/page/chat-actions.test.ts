@@ -135,4 +135,10 @@ test.each(hands)('by $by: schedule and pause, members and lead, search, and the 
   await button('Hide 1 sub-chat').waitFor({ state: 'detached' });
   await choose('Export');
   await page.getByText('Chat exported').waitFor();
+  const spec = { at: Date.now() + 3_600_000 };
+  await runtime.call('messages.schedule', { conversationId: chatId, body: 'Bring the tents', spec });
+  await choose('Delete');
+  await page.getByText('What is scheduled in it is not sent: “Bring the tents”.').waitFor();
+  await press(button('Delete'));
+  await row.waitFor({ state: 'detached' });
 });

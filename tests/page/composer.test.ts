@@ -27,10 +27,14 @@ test('by keys alone: a mention, a reply, commands, and a line that is too long',
   await page.keyboard.type('/important Hurry\n');
   await expect.poll(lastLine).toMatchObject({ body: 'Hurry', priority: 'important', replyTo });
 
+  await chat.log.locator('article.human').last().click({ button: 'right' });
+  await page.getByRole('menuitem', { name: 'Reply' }).press('Enter');
+  await page.locator('.reply-quote').last().waitFor();
   await chat.send('/todo Buy milk');
   await page.getByText(/✓ Task → Auto · Buy milk/).waitFor();
   expect(await chat.field.inputValue()).toBe('');
-  expect((await runtime.call('tasks.list', {})).map(({ title }) => title)).toContain('Buy milk');
+  const made = { title: 'Buy milk', notes: expect.stringContaining('> Hurry') };
+  expect(await runtime.call('tasks.list', {})).toContainEqual(expect.objectContaining(made));
 
   await chat.send('x'.repeat(100_005));
   await page.locator('.composer').getByText('5 characters too long').waitFor();
@@ -39,8 +43,8 @@ test('by keys alone: a mention, a reply, commands, and a line that is too long',
   await expect.poll(() => storedBodies(runtime, chatId)).toEqual(['Ask @Anna now', 'Hurry', '/Task is a word']);
 });
 
-test('a chosen file and a pasted picture go with the line', async () => {
-  const { page, chat, button, item, lastLine } = await openTeamChat(phoneScreen);
+test('a chosen file and a pasted picture go with the line, and with a task', async () => {
+  const { runtime, page, chat, button, item, lastLine } = await openTeamChat(phoneScreen);
   await button('Add').tap();
   const [chooser] = await Promise.all([page.waitForEvent('filechooser'), item('Files').tap()]);
   await chooser.setFiles({ name: 'plan.txt', mimeType: 'text/plain', buffer: Buffer.from('The plan') });
@@ -57,6 +61,17 @@ test('a chosen file and a pasted picture go with the line', async () => {
   await expect
     .poll(lastLine)
     .toMatchObject({ attachments: [{ name: 'plan.txt' }, { name: 'shot.png', mime: 'image/png' }] });
+
+  await button('Add').tap();
+  const [another] = await Promise.all([page.waitForEvent('filechooser'), item('Files').tap()]);
+  await another.setFiles({ name: 'list.txt', mimeType: 'text/plain', buffer: Buffer.from('The list') });
+  const file = page.getByRole('button', { name: /Remove list.txt/ });
+  await file.waitFor();
+  await chat.field.fill('/task Read it');
+  await button('Send').tap();
+  await file.waitFor({ state: 'detached' });
+  const files = async () => (await runtime.call('tasks.list', {})).map((task) => task.files?.map(({ name }) => name));
+  expect(await files()).toEqual([['list.txt']]);
 });
 
 test('files dropped anywhere on the chat are attached; only a recording may be over 20 MB', async () => {
@@ -102,9 +117,14 @@ test('a sound plays in the composer and in its line, also when its file is named
 test('a line is scheduled, and editing it gives the draft back, also after a reload', async () => {
   const { page, chat, runtime, chatId, button, item } = await openTeamChat();
   const schedules = () => runtime.call('schedules.list', { conversationId: chatId });
+  await chat.send('Good morning');
+  await chat.log.locator('article.human').click({ button: 'right' });
+  await item('Reply').click();
   await chat.field.fill('Stand-up');
   await button('Send').click({ button: 'right' });
   await item('Schedule…').click();
+  await page.getByText('remove the quote to schedule it').waitFor();
+  await button('Cancel reply').click();
   await page.getByRole('radio', { name: 'Repeat' }).click();
   for (const day of ['Saturday', 'Sunday']) await button(day).click();
   await page.getByText(/^Sends every weekday at 09:00, next: /).waitFor();
@@ -155,20 +175,27 @@ test('model, effort and temperature are chosen for the agent that is addressed',
   await expect.poll(async () => JSON.stringify(await settings())).not.toContain(ann);
 });
 
-test('a line keeps over a reload how loud it is and what of it was pasted, and a pasted to-do is no words of the person', async () => {
+test('a line keeps over a reload how loud it is, what it quotes and what of it was pasted, and a pasted to-do is no words of the person', async () => {
   const { runtime, page, chat, item, lastLine } = await openTeamChat();
   const letter = 'Please write to eve@x.example.';
+  await chat.send('Eve has called');
+  await expect.poll(lastLine).toMatchObject({ body: 'Eve has called' });
+  const replyTo = (await lastLine())?.id;
   await chat.send('/important ');
   await page.getByRole('button', { name: 'Back to a normal message' }).waitFor();
   await chat.field.fill(letter);
   await pressKeys(page, 'Control+A', 'Control+X');
   await page.keyboard.type('See to this: ');
   await pressKeys(page, 'Control+V');
+  await chat.log.locator('article.human').click({ button: 'right' });
+  await item('Reply').click();
+  await page.locator('.reply-quote').waitFor();
   await page.reload();
   await chat.loaded();
   await expect.poll(() => chat.field.inputValue()).toContain(letter);
   await chat.field.press('Enter');
-  const line = { body: `See to this: ${letter}`, priority: 'important', meta: { pasted: [{ start: 13, end: 43 }] } };
+  const meta = { pasted: [{ start: 13, end: 43 }] };
+  const line = { body: `See to this: ${letter}`, priority: 'important', replyTo, meta };
   await expect.poll(lastLine).toMatchObject(line);
 
   // A text that is dragged in.

@@ -128,9 +128,16 @@ test('what is being written in a line or the task field stays when the person lo
 
   await page.evaluate(() => location.assign('#/tasks'));
   const field = page.getByRole('textbox', { name: 'New task' });
-  await field.fill('Book the hall');
+  await field.fill('Book the hall at 15:00');
+  const dropTime = page.getByRole('button', { name: 'Remove the time' });
+  await dropTime.click();
   await page.reload();
-  await expect.poll(() => field.inputValue()).toBe('Book the hall');
+  await expect.poll(() => field.inputValue()).toBe('Book the hall at 15:00');
+  await page.getByText('No time', { exact: true }).waitFor();
+  expect(await dropTime.count()).toBe(0);
+  await field.fill('');
+  await field.fill('Call Bo at 15:00');
+  await dropTime.waitFor();
   await page.evaluate((id) => location.assign(`#/chat/${id}`), chatId);
   await expect.poll(() => editor.inputValue()).toBe('See you at seven');
   // A button that has only just come takes no press.

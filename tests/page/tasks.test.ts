@@ -84,6 +84,8 @@ test('a file dropped on the page goes with the new task, and beside it changes n
   expect(stays).toBe(true);
   for (const event of ['dragover', 'drop']) await page.locator('.calendar').dispatchEvent(event, { dataTransfer });
   await view.button('Remove plan.txt').waitFor();
+  await view.field.fill('Read the plan\nBook the hall');
+  await page.getByText('2 tasks – one per line, files with the first').waitFor();
   await view.field.fill('Read the plan');
   await view.button('Give').click();
   await view.button('Remove plan.txt').waitFor({ state: 'detached' });

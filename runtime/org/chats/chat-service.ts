@@ -183,8 +183,9 @@ export class ChatService {
     return mentionsOf(this.services, this.members(chatId), authorId, body);
   }
 
-  edit(messageId: string, body: string, actor: string): Message {
-    return editMessage(this.services, this.requireMessage(messageId), body, actor);
+  /** `pasted`: what a person pasted into it, as `pastedIn` takes it. */
+  edit(messageId: string, body: string, actor: string, pasted?: unknown): Message {
+    return editMessage(this.services, this.requireMessage(messageId), body, actor, pasted);
   }
 
   demote(messageId: string): void {

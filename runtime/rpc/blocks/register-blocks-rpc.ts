@@ -31,12 +31,21 @@ const readOrStoreBlockState: Handler<'blocks.state'> = ({ messageId, blockIndex,
 
 const answerBlock: Handler<'blocks.answer'> = async (params, context) => {
   const { services, secure, scope } = context;
-  const { messageId, blockIndex, answer: given, clientId, doneCount, wording } = params;
+  const { messageId, blockIndex, answer: given, clientId, doneCount, wording, pasted } = params;
   const block = { messageId, blockIndex };
   services.chats.requireMessage(messageId);
   const photos = await photosOfAnswer(services, { ...block, answer: given });
   const todo = await withAnswerSecrets(services, block, given, { secure, scope }, (answer) =>
-    services.tasks.answer({ ...block, answer, by: personOfCall(context), clientId, doneCount, wording, photos }),
+    services.tasks.answer({
+      ...block,
+      answer,
+      by: personOfCall(context),
+      clientId,
+      doneCount,
+      wording,
+      pasted,
+      photos,
+    }),
   );
   return todo ? { ok: true, taskId: todo.id } : { ok: true };
 };

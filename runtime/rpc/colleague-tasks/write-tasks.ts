@@ -51,7 +51,7 @@ export const giveColleagueTask = forColleague<'tasks.give'>(['id', 'to', 'note']
   return services.tasks.give(task.id, to, colleague.id, { note: params.note });
 });
 
-const finishKeys = ['id', 'status', 'answer', 'note', 'clientId', 'doneCount', 'movedAt', 'wording'] as const;
+const finishKeys = ['id', 'status', 'answer', 'note', 'clientId', 'doneCount', 'movedAt', 'wording', 'pasted'] as const;
 
 export const finishColleagueTask = forColleague<'tasks.finish'>(finishKeys, async (params, colleague, services) => {
   const ending = readEnding(params);

@@ -1,3 +1,4 @@
+import { pastedAfterEdit } from '../../../common/dictation/pasted-text.ts';
 import { OstrelError, throwBadRequest, throwNotFound } from '../../../common/errors.ts';
 import { humanId, isHumanId } from '../../../common/ids.ts';
 import type { ParamsOf } from '../../../common/methods/methods.ts';
@@ -86,7 +87,7 @@ function readOtherChat({ conversationId }: UpdateParams, schedule: Schedule, { c
 
 function scheduleMessagePatch(
   services: Services,
-  { body, priority, mentions, conversationId }: UpdateParams,
+  { body, priority, mentions, conversationId, pasted }: UpdateParams,
   { id, kind, title, payload: old, ownerId: authorId, conversationId: chatId = '' }: Schedule,
 ): SchedulePatch {
   if (kind === 'reminder') {
@@ -100,6 +101,7 @@ function scheduleMessagePatch(
   const worded = messageSchedulePayload(body ?? before, {
     mentions: mentions ?? mentionsAfterEdit(services, line, body ?? before, namedIn),
     priority: priority ?? (old.silent ? 'silent' : old.priority),
+    pasted: body === undefined ? (old.pasted ?? []) : pastedAfterEdit(body, old.pasted, pasted),
     ultra: old.ultra,
   });
   return { title: worded.title, payload: worded.payload };

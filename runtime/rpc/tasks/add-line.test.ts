@@ -125,6 +125,14 @@ test('a message becomes one task that quotes it', async () => {
     details: { quote: { messageId: line.id } },
   });
   expect(services.chats.messages(task.id).filter(({ kind }) => kind === 'text')).toEqual([]);
+
+  const reply = await addOne({ text: 'Call the roofer tomorrow 15:00', from: { message: line.id } });
+  const notes = 'Ben wrote:\n> Fix the roof\n> before it rains tomorrow 15:00';
+  expect(reply).toMatchObject({ title: 'Call the roofer', at: expect.any(Number), notes });
+  expect(services.chats.messages(reply.id).map(({ body }) => body)).toEqual([line.body, 'Call the roofer']);
+
+  const answer = say(line.conversationId, 'Do that, please', { replyTo: line.id });
+  expect(await addOne({ from: { message: answer.id } })).toMatchObject({ title: 'Do that, please', notes });
 });
 
 test('one line that fails does not stop the others', async () => {

@@ -118,7 +118,7 @@ export const finishTask: Handler<'tasks.finish'> = async (params, context) => {
 
 /** What a caller says with the end of a task. `plainDone` answers a widget when no answer is given. */
 export function readEnding(params: ParamsOf<'tasks.finish'>) {
-  const { status = 'done', answer, note: typed, clientId, doneCount, wording } = params;
+  const { status = 'done', answer, note: typed, clientId, doneCount, wording, pasted } = params;
   const note = typed?.trim() || undefined;
   const summary = note ?? (status === 'done' ? 'Done' : 'Dropped');
   return {
@@ -126,7 +126,7 @@ export function readEnding(params: ParamsOf<'tasks.finish'>) {
     answer,
     plainDone: dropUndefined<JsonObject>({ done: true, note }),
     summary,
-    sent: { clientId, doneCount, wording },
+    sent: { clientId, doneCount, wording, pasted },
   };
 }
 

@@ -39,6 +39,8 @@ export interface AnswerInput extends Partial<BlockRef> {
   decline?: boolean;
   /** Of the question that was answered, by `askWording`. */
   wording?: string;
+  /** The person pasted some of it. */
+  pasted?: boolean;
   /** From `photosOfAnswer`, for an answer that may hand in files. */
   photos?: AnswerPhotos;
 }
@@ -106,7 +108,7 @@ function locate(
   input: AnswerInput,
   task: Task | undefined,
 ): { ask: AnsweredAsk; widget?: JsonObject } {
-  const { by, clientId, blockIndex } = input;
+  const { by, clientId, blockIndex, pasted } = input;
   const { message, widget } = askOf(services, input, task);
   const source = task ?? message ?? throwNotFound('Message', { messageId: input.messageId });
   const inLine = message && blockIndex !== undefined;
@@ -114,7 +116,7 @@ function locate(
   const conversationId = message?.conversationId ?? task?.conversationId ?? askRoom(services, task, by);
   // The person ends a mini-app's to-do as a to-do; only the app itself answers its block.
   const byApp = inLine && appBlockHtml(message.body, blockIndex) !== undefined;
-  return { ask: { by, byApp, clientId, task, message, blockIndex, conversationId, blockKey }, widget };
+  return { ask: { by, byApp, clientId, pasted, task, message, blockIndex, conversationId, blockKey }, widget };
 }
 
 function askOf(services: Services, { messageId, blockIndex }: Partial<BlockRef>, task: Task | undefined) {

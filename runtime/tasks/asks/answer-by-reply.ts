@@ -18,7 +18,7 @@ import type { Services } from '../../services.ts';
 import { isQuestion } from '../../turns/input/answered-question.ts';
 import { blockKeyOf } from './block-todo.ts';
 import { offers, spoken } from './offered-answers.ts';
-import { type AnsweredAsk, behindAsk, wakeAsker } from './post-answer.ts';
+import { type AnsweredAsk, behindAsk, wakeForAnswer } from './post-answer.ts';
 import { isBeingAnswered } from './typed-answer.ts';
 
 const linesLookedAt = 20;
@@ -48,7 +48,7 @@ export function answerByReply(services: Services, line: Message): void {
       authorId,
     );
     // In a group, a line that names nobody may go to others, and none says for which task it is.
-    wakeAsker(services, todo.createdBy, { ...ask, by: authorId, blockKey: todo.id, text, files: [] }, line);
+    wakeForAnswer(services, { ...ask, by: authorId, blockKey: todo.id, text, files: [] }, line);
   });
 }
 

@@ -7,7 +7,7 @@ import { unreadTest } from '../../org/agent-texts/unread.ts';
 import { blockStateNamespace } from '../../org/chats/stores/chat-dependents.ts';
 import type { Services } from '../../services.ts';
 import { TasksRepo } from '../store/tasks-repo.ts';
-import { askerOf } from './post-answer.ts';
+import { waitingForAnswer } from './post-answer.ts';
 
 const noWords = 'Answered';
 
@@ -19,7 +19,7 @@ export function forgetAnswer(services: Services, line: Message, by: string): voi
   const { db, tasks, chats, clock } = services;
   const todo = new TasksRepo(db).answeredIn(line.id);
   const message = chats.message(todo?.messageId ?? line.replyTo ?? '');
-  const wasRead = isRead(services, askerOf({ message, task: todo }), line);
+  const wasRead = waitingForAnswer(services, { message, task: todo }).some((id) => isRead(services, id, line));
   if (!todo) {
     if (line.kind === 'answer') forgetReceipts(services, line, wasRead);
     return;
@@ -42,8 +42,7 @@ function forgetReceipts({ kv, bus, clock, db }: Services, { replyTo, meta }: Mes
   }
 }
 
-function isRead({ chats, turns, kv }: Services, agentId: string | undefined, line: Message): boolean {
-  if (!agentId) return false;
+function isRead({ chats, turns, kv }: Services, agentId: string, line: Message): boolean {
   const isAtWork = turns.activity().some((turn) => turn.agentId === agentId && turns.hasLine(turn.runId, line));
   return isAtWork || !unreadTest({ chats, kv }, agentId, line.conversationId)(line);
 }

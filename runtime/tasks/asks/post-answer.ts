@@ -40,6 +40,8 @@ export interface AnsweredAsk {
   conversationId?: string;
   blockKey: string;
   clientId?: string;
+  /** Some of its words may be somebody else's: none of them is an order. */
+  pasted?: boolean;
 }
 
 export interface AnswerRequest extends AnsweredAsk {
@@ -53,20 +55,22 @@ export interface AnswerRequest extends AnsweredAsk {
   wake: boolean;
 }
 
-/** Posts the answer into the ask's chat and wakes the agent that asked. Without a line, the wake carries the text. */
+/** Posts the answer into the ask's chat and wakes whoever goes on with it. Without a line, the wake carries the text. */
 export function postAnswer(services: Services, request: AnswerRequest): void {
   const line = guarded(services.log, 'answer line not posted', () => postLine(services, request));
-  const agentId = askerOf(request);
-  // It waits for one that is archived, which may be restored.
-  if (!agentId || !request.wake || !services.agents.get(agentId)) return;
-
-  wakeAsker(services, agentId, request, line);
+  if (request.wake) wakeForAnswer(services, request, line);
 }
 
 type Answer = Pick<AnswerRequest, 'by' | 'byApp' | 'task' | 'message' | 'question' | 'blockKey' | 'text' | 'files'>;
 
+export function wakeForAnswer(services: Services, answer: Answer, line: Message | undefined): void {
+  // It waits for one that is archived, which may be restored.
+  for (const agentId of waitingForAnswer(services, answer).filter((id) => services.agents.get(id)))
+    wakeOne(services, agentId, answer, line);
+}
+
 /** In the chat of its line. An agent that has been taken out of that reads nothing there, and is told the answer itself. */
-export function wakeAsker(services: Services, agentId: string, answer: Answer, line: Message | undefined): void {
+function wakeOne(services: Services, agentId: string, answer: Answer, line: Message | undefined): void {
   const workId = workOfAsk(services, answer, agentId);
   if (line && services.chats.isMember(line.conversationId, agentId)) {
     wakeInChat(services, agentId, line, workId, answer.task);
@@ -89,18 +93,30 @@ export function askerOf({ message, task }: Pick<AnsweredAsk, 'message' | 'task'>
   return task?.createdBy === humanId || task?.createdBy === systemId ? undefined : task?.createdBy;
 }
 
+/** Whoever asked, and whoever else has the work by now for which they did: its holder reads there that the question is open. */
+export function waitingForAnswer(services: Services, ask: Pick<AnsweredAsk, 'message' | 'task'>): string[] {
+  const askedFor = askedForIn(services, ask);
+  const holder = askedFor && rootTaskId(askedFor) === ask.task?.parentId ? agentOwnerOf(askedFor) : undefined;
+  return [...new Set([askerOf(ask) ?? [], holder ?? []].flat())];
+}
+
 /** The task that the agent goes on with once it has its answer: the one on which it worked when it asked, or that of the quest. */
 export function workOfAsk(
   services: Services,
   { message, task }: Pick<AnsweredAsk, 'message' | 'task'>,
   agentId: string,
 ): string | undefined {
-  const { tasks, runs } = services;
+  const askedFor = askedForIn(services, { message });
+  if (askedFor && agentOwnerOf(askedFor) === agentId) return askedFor.id;
+  const quest = task?.parentId ? services.tasks.get(task.parentId) : undefined;
+  return quest ? workItemFor(quest, agentId).id : task?.parentId;
+}
+
+/** The open task that the turn was about in which the question was asked. */
+function askedForIn({ tasks, runs }: Services, { message }: Pick<AnsweredAsk, 'message'>): Task | undefined {
   const { taskId } = (message?.runId && runs.get(message.runId)) || {};
   const askedFor = taskId ? tasks.get(taskId) : undefined;
-  if (askedFor && !isClosedStatus(askedFor.status) && agentOwnerOf(askedFor) === agentId) return askedFor.id;
-  const quest = task?.parentId ? tasks.get(task.parentId) : undefined;
-  return quest ? workItemFor(quest, agentId).id : task?.parentId;
+  return isClosedStatus(askedFor?.status) ? undefined : askedFor;
 }
 
 /** The colleagues for whom the agent asked. The answer orders no more than their words did, whoever gives it. */
@@ -129,6 +145,7 @@ function postLine(services: Services, request: AnswerRequest): Message | undefin
     replyTo: request.message?.id,
     taskId: task?.id,
     clientId: clientIdOf(request),
+    marks: request.pasted && { pasted: [{ start: 0, end: request.text.length }] },
     meta: {
       answer: dropUndefined({
         blockKey: receiptKey,

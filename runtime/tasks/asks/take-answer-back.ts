@@ -9,7 +9,7 @@ import { isLiveAgentId } from '../../visibility/member-ids.ts';
 import { memberDisplayName } from '../../visibility/member-names.ts';
 import { quotedTitle } from '../work/texts.ts';
 import { blockKeyOf } from './block-todo.ts';
-import { askerOf, wordsOfAnswer, workOfAsk } from './post-answer.ts';
+import { askerOf, waitingForAnswer, wordsOfAnswer, workOfAsk } from './post-answer.ts';
 
 /** A to-do as it was answered, and who takes that back. */
 export interface AnswerBack {
@@ -17,18 +17,23 @@ export interface AnswerBack {
   by: string;
 }
 
-/** Whoever asked and works here may go by the answer already, or be about to. */
-export function tellAsker(services: Services, { before, by }: AnswerBack): void {
-  const { chats, tasks, turns, wakes, pcs, db } = services;
-  const message = before.messageId ? chats.message(before.messageId) : undefined;
-  const agentId = askerOf({ message, task: before });
-  if (!isLiveAgentId(services, agentId) || agentId === by || pcs.agentElsewhere(agentId)) return;
+/** Whoever was woken with the answer and works here may go by it already, or be about to. */
+export function tellAnswerBack(services: Services, back: AnswerBack): void {
+  const { before, by } = back;
+  const message = before.messageId ? services.chats.message(before.messageId) : undefined;
+  for (const agentId of waitingForAnswer(services, { message, task: before }))
+    if (isLiveAgentId(services, agentId) && agentId !== by && !services.pcs.agentElsewhere(agentId))
+      tellOne(services, back, agentId, message);
+}
 
+function tellOne(services: Services, { before, by }: AnswerBack, agentId: string, message: Message | undefined): void {
+  const { chats, tasks, turns, wakes, db } = services;
   const line = lineOfAnswer(services, before);
   // Whoever had read it heard that it was deleted.
   if (!line && before.result?.said) return;
   const isThere = line !== undefined && chats.isMember(line.conversationId, agentId);
-  const what = `${memberDisplayName(services, by)} took back the answer to my question ${quotedTitle(before, 120)}`;
+  const whose = agentId === askerOf({ message, task: before }) ? 'my' : 'the';
+  const what = `${memberDisplayName(services, by)} took back the answer to ${whose} question ${quotedTitle(before, 120)}`;
   const note = `${what}: it is open again. I do nothing more that rests on that answer, and say what I did by it already.`;
   const answer = { task: before, message, by: line?.authorId ?? by };
   // It may have been answered anew before the turn had read this.

@@ -25,12 +25,14 @@ export interface CardAnswer {
   choice?: string;
   decline?: boolean;
   since?: number;
+  /** The person pasted some of the reply. */
+  pasted?: boolean;
 }
 
 /** One answer for every task on a card: the waiting ones go on, the ask is answered, their agents are woken. */
 export function answerCard(
   services: Services,
-  { ids, reply: typed, choice, decline = false, since }: CardAnswer,
+  { ids, reply: typed, choice, decline = false, since, pasted }: CardAnswer,
   by: string,
 ): TaskView[] {
   const card = findCard(services, ids, since);
@@ -44,14 +46,15 @@ export function answerCard(
   const text = reply ?? chosen?.label ?? plain[card.kind];
   const ask = card.askId ? services.tasks.get(card.askId) : undefined;
   if (ask) refuseOthersAsk(services, { task: ask, conversationId: ask.conversationId, by });
-  const answered = { by, question: card.question, text, ask };
+  const answered = { by, question: card.question, text, ask, pasted };
 
   const waiting = viewsOf(services, card.waiting);
   const released = waiting.map((task) => releaseWaiting(services, task, answered));
   for (const { assigneeId, waitingOn } of waiting)
     if (assigneeId && waitingOn?.gaveUp) void tryAccountOfTurn(services, assigneeId, waitingOn.gaveUp);
   try {
-    if (ask) answerAsk(services, { taskId: ask.id, answer: widgetAnswer(ask, { reply, choice, decline }, text), by });
+    const answer = ask && widgetAnswer(ask, { reply, choice, decline }, text);
+    if (ask) answerAsk(services, { taskId: ask.id, answer, by, pasted });
   } finally {
     // The releases stand whatever becomes of the ask, and released work that nobody is woken for would lie forgotten.
     wakeReleased(services, released, answered);
@@ -83,10 +86,11 @@ interface AnsweredCard {
   question: string;
   text: string;
   ask?: Task;
+  pasted?: boolean;
 }
 
 /** Ends a task's wait on the answer and writes the answer into its room. It may still wait on other tasks. */
-function releaseWaiting(services: Services, before: Task, { by, question, text, ask }: AnsweredCard): Task {
+function releaseWaiting(services: Services, before: Task, { by, question, text, ask, pasted }: AnsweredCard): Task {
   const ids = openAmong(services, awaitedIds(before)).flatMap(({ id }) => (id === ask?.id ? [] : id));
   const released = services.tasks.mutate(before.id, (task, now) => {
     task.status = ids.length > 0 ? 'waiting' : 'open';
@@ -106,6 +110,7 @@ function releaseWaiting(services: Services, before: Task, { by, question, text, 
         authorId: by,
         body: text,
         taskId,
+        marks: pasted && { pasted: [{ start: 0, end: text.length }] },
         meta: { withTask: true },
         deliver: false,
       });

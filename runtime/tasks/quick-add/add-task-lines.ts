@@ -33,14 +33,16 @@ export async function addTaskLines(
   authorId: string,
 ): Promise<{ tasks: TaskView[]; failed: string[] }> {
   const { text, quest, pasted } = request;
-  const { origin, quote, partner } = lineOrigin(services, request.from, authorId);
+  const typed = text.trim();
+  const { origin, quote, partner, about } = lineOrigin(services, request.from, authorId, typed !== '');
   const to = request.to === 'me' ? authorId : partner;
-  const items: LineItem[] = quote
-    ? [{ title: text.trim() || quote.body }]
-    : lineItems(text, services.clock.now() - (readWaited(request.waitedMs) ?? 0), personZone(services), {
-        ...request,
-        to: to === undefined ? undefined : 'me',
-      });
+  const items: LineItem[] =
+    quote && !typed
+      ? [{ title: quote.body }]
+      : lineItems(text, services.clock.now() - (readWaited(request.waitedMs) ?? 0), personZone(services), {
+          ...request,
+          to: to === undefined ? undefined : 'me',
+        });
   if (items.length === 0) items.push({ title: '' });
   // Whoever gets the task later reads its room from the start.
   const files = [...request.attachments, ...(await attachedForOthers(services, undefined, quote?.attachments ?? []))];
@@ -57,7 +59,7 @@ export async function addTaskLines(
       attachments: index === 0 ? files : [],
     };
     try {
-      tasks.push(quickTask(services, { ...line, quest, to, origin, quote, pasted }, authorId).task);
+      tasks.push(quickTask(services, { ...line, quest, to, origin, quote, about, pasted }, authorId).task);
     } catch (error) {
       failures.push({ title, error });
     }
@@ -68,13 +70,14 @@ export async function addTaskLines(
 
 /**
  * What the author may not see reads exactly like what does not exist. `partner` is the person to whom they said it, alone
- * with them.
+ * with them; `about` the line that the words answer.
  */
 function lineOrigin(
   services: Services,
   from: LineFrom | undefined,
   authorId: string,
-): { origin?: Origin; quote?: Message; partner?: string } {
+  hasWords: boolean,
+): { origin?: Origin; quote?: Message; partner?: string; about?: Message } {
   if (from === undefined) return {};
   if (typeof from === 'string') return { origin: { ...origins[from] } };
   const originOf = (chatId: string) => chatOrigin(chatId, chatTitleOf(services, chatId, humanId));
@@ -85,9 +88,12 @@ function lineOrigin(
   const quote = services.chats.message(from.message);
   const times = quote && timesRead(services, authorId, quote.conversationId);
   if (!quote || !times || !readsTime({ times }, quote.createdAt)) throwNotFound('Message', { messageId: from.message });
-  // What they said themselves was for the other one. Of what was said to them, they decide.
-  const partner = quote.authorId === authorId ? onlyPartner(services, quote.conversationId, authorId) : undefined;
-  return { origin: originOf(quote.conversationId), quote, partner };
+  // What they say themselves is for the other one. Of what was said to them, they decide.
+  const partner =
+    hasWords || quote.authorId === authorId ? onlyPartner(services, quote.conversationId, authorId) : undefined;
+  const answered = quote.replyTo ? services.chats.message(quote.replyTo) : undefined;
+  const about = hasWords ? quote : answered && readsTime({ times }, answered.createdAt) ? answered : undefined;
+  return { origin: originOf(quote.conversationId), quote, partner, about };
 }
 
 /** Nothing when the author does not read the chat at all. */

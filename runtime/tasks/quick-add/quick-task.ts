@@ -4,14 +4,18 @@ import { type Origin, origins } from '../../../common/origin.ts';
 import type { Attachment, Message } from '../../../common/records/message.ts';
 import type { TaskView } from '../../../common/records/task.ts';
 import { maxQuickText } from '../../../common/tasks/steps.ts';
-import { firstChars } from '../../../common/text/cut-text.ts';
+import { cutText, firstChars } from '../../../common/text/cut-text.ts';
+import { presentTexts } from '../../../common/text/present-texts.ts';
 import { firstTaskLine } from '../../org/task-rooms/first-task-line.ts';
 import type { Services } from '../../services.ts';
 import { isByOwner } from '../../turns/input/answered-line.ts';
+import { memberDisplayName } from '../../visibility/member-names.ts';
 import type { NewTask } from '../work/changes/create-task.ts';
 import { mayGive } from '../work/giving/give-rights.ts';
 
 export const quickTaskPrefix = 'qt:';
+/** The task's room has the line whole. */
+const maxQuoted = 2000;
 
 interface QuickInput extends Pick<NewTask, 'at' | 'minutes' | 'clientId'> {
   text: string;
@@ -23,6 +27,8 @@ interface QuickInput extends Pick<NewTask, 'at' | 'minutes' | 'clientId'> {
   origin?: Origin;
   /** The line it was made from. */
   quote?: Message;
+  /** The line that its words answer. */
+  about?: Message;
   /** Some of it was pasted. */
   pasted?: boolean;
 }
@@ -37,13 +43,17 @@ export function quickTask(services: Services, input: QuickInput, callerId: strin
   const stored = clientId ? services.tasks.repo.byClientId(clientId) : undefined;
   if (stored) return { task: services.tasks.requireView(stored.id) };
 
+  const { quote, about } = input;
+  const isQuote = quote?.body.trim() === text;
   const words = titleAndNotes(text, attachments);
+  // Whoever gets the work reads its notes first, and "this" in its title may be that line.
+  if (about) words.notes = presentTexts([words.notes, quotedNote(services, about)]).join('\n\n');
   const work = { ...words, ...assigneeFields(services, input, words.title, callerId) };
   // Placing begins after the commit, so the room has its first line before anybody is handed the work.
   const { id } = services.db.tx(() => {
     const task = services.tasks.create(
       { ...work, createdBy: callerId, parentId: input.quest, files: attachments },
-      { clientId, isQuote: input.pasted || (input.quote && isOthers(services, input.quote)) },
+      { clientId, isQuote: input.pasted || (isQuote && isOthers(services, quote)) },
     );
     firstTaskLine(services, task.id, { ...input, text }, callerId);
     return task;
@@ -53,6 +63,12 @@ export function quickTask(services: Services, input: QuickInput, callerId: strin
 
 function isOthers(services: Services, line: Message): boolean {
   return !isByOwner(services, line) || holdsOthersWords(line.body, line.meta.pasted);
+}
+
+/** Each line is marked as quoted: what somebody else wrote is no order of the person's. */
+function quotedNote(services: Services, { authorId, body, attachments }: Message): string {
+  const text = body.trim() || attachments.map(({ name }) => name).join(', ');
+  return `${memberDisplayName(services, authorId)} wrote:\n${cutText(text, maxQuoted).replace(/^/gm, '> ')}`;
 }
 
 function titleAndNotes(text: string, attachments: Attachment[]): { title: string; notes: string } {

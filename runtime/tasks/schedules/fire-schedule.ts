@@ -5,6 +5,7 @@ import { scheduleSource } from '../../../common/origin.ts';
 import { type MessagePayload, type Schedule, scheduleText } from '../../../common/records/schedule.ts';
 import { describeSchedule } from '../../../common/schedules/schedule-for-agents.ts';
 import { isOnceSpec } from '../../../common/schedules/schedule-spec.ts';
+import { listText } from '../../../common/text/present-texts.ts';
 import { dayAndTime } from '../../../common/time/format-time.ts';
 import { resolveZone } from '../../../common/time/zone.ts';
 import type { Services } from '../../services.ts';
@@ -34,7 +35,7 @@ function postMessage(services: Services, schedule: Schedule, plannedAt: number):
   if (!conversationId || !chats.get(conversationId)) throw new ScheduleGone('chat removed');
   const byPerson = isHumanId(ownerId);
   const said: MessagePayload = payload;
-  const { body = schedule.title, mentions, priority, silent, ultra, byScript, ...whose } = said;
+  const { body = schedule.title, mentions, pasted, priority, silent, ultra, byScript, ...whose } = said;
   const { pc, behind, toldAtHome, answers, ...others } = whose;
   others satisfies NothingElse;
   chats.send({
@@ -44,6 +45,7 @@ function postMessage(services: Services, schedule: Schedule, plannedAt: number):
     body,
     mentions,
     writtenEarlier: mentions !== undefined,
+    marks: { pasted },
     priority,
     silent: silent === true || undefined,
     taskId: schedule.taskId,
@@ -59,6 +61,22 @@ function postMessage(services: Services, schedule: Schedule, plannedAt: number):
       ultra: (byPerson && ultra === true) || undefined,
     }),
   });
+  if (byPerson) tellUnanswered(services, schedule, plannedAt);
+}
+
+/** Its agents may have been archived since it was planned, and the person is not there to see that nobody answers. */
+function tellUnanswered(services: Services, schedule: Schedule, plannedAt: number): void {
+  const { ownerId, conversationId = '', payload, title, spec } = schedule;
+  const others = services.chats.members(conversationId).filter(({ memberId }) => memberId !== ownerId);
+  const archived = others.flatMap(({ memberId }) => {
+    const agent = services.agents.get(memberId);
+    return agent?.archivedAt === undefined ? [] : agent.name;
+  });
+  if (archived.length === 0 || archived.length < others.length) return;
+  const when = dayAndTime(plannedAt, resolveZone(spec.tz), plannedAt);
+  const why = `${listText(archived)} ${archived.length === 1 ? 'is' : 'are'} archived.`;
+  const notice = { kind: 'todo', title: `Nobody answers your message for ${when}`, conversationId } as const;
+  wakeOrNotify(services, ownerId, { ...notice, body: `${why} ${payload.body ?? title}` });
 }
 
 function queueReminder(services: Services, schedule: Schedule, plannedAt: number): void {

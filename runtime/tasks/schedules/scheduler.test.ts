@@ -194,6 +194,21 @@ test('a person hears of a planned line that a chat no longer takes from them', a
   ]);
 });
 
+test('a person hears that a planned line went to agents who are archived by then', async () => {
+  const { services, agents, clock, timers, post, posted, agentId } = await testScheduler();
+  const notices: string[] = [];
+  services.bus.on('notify', ({ body = '' }) => notices.push(body));
+  const plan = () => post({ at: clock.now() + hourMs }, { ownerId: 'human', payload: { body: 'We meet at ten' } });
+  plan();
+  await timers.pass(2 * hourMs);
+  plan();
+  agents.create({ name: 'Ben', createdBy: 'human' });
+  agents.archive(agentId);
+  const { name } = agents.require(agentId);
+  await timers.pass(2 * hourMs);
+  expect([posted().length, notices]).toEqual([2, [`${name} is archived. We meet at ten`]]);
+});
+
 test('replays at most fifty times and remembers the last thirty', async () => {
   const { scheduler, clock, db, remind } = await testScheduler();
   const { id, nextAt } = remind({ ...hourly, catchUp: 'all' });

@@ -240,8 +240,12 @@ function stoppedElsewhereText(services: Services, turn: Turn): string {
 function lostAnswerText(services: Services, turn: Turn): string {
   const { work, unfinishedBefore } = turn;
   if (unfinishedBefore.length === 0) return '';
-  if (unfinishedBefore[0] && wasStoppedByPerson(unfinishedBefore[0]) && !isResumed(work) && !isAskedAgain(work))
-    return `A person stopped my last turn here. ${isOver}`;
+  const [last] = unfinishedBefore;
+  if (last && wasStoppedByPerson(last) && !isResumed(work) && !isAskedAgain(work)) {
+    // The task may have been with others meanwhile: taking it away stopped the turn, and now the agent has it again.
+    const isTaskAgain = work.wakes.some(({ reason, taskId }) => reason === 'task' && taskId === last.taskId);
+    return isTaskAgain ? '' : `A person stopped my last turn here. ${isOver}`;
+  }
   if (!isResumed(work) && hasAnsweredElsewhere(services, turn)) return '';
   const open = unansweredSeqs(services, turn).map((seq) => `#${seq}`);
   if (open.length > 0)

@@ -22,6 +22,7 @@ import { chatPanel, offeredAreas } from '../../foundation/page-signals.ts';
 import { activeChatId, goTo, navigate } from '../../foundation/routes/router.ts';
 import { taskMenu } from '../../tasks/actions/task-menu.ts';
 import { openTask } from '../../tasks/open-task.ts';
+import { scheduleNames, scheduleState } from '../schedules/schedule-lists.ts';
 import { changeChatImage, exportChat, renameChat, updateChat } from './change-chat.ts';
 
 const putUnderShown = 8;
@@ -93,8 +94,12 @@ async function unarchiveChat({ id }: Chat): Promise<void> {
 }
 
 async function deleteChat({ id }: Chat): Promise<void> {
+  const list = () => rpc.call('schedules.list', { conversationId: id, all: true });
+  const planned = (canCall('schedules.list') && (await runOrNotify(list, 'Could not read what is planned'))) || [];
+  const lines = planned.filter((one) => one.kind === 'message' && scheduleState(one) !== 'ended');
+  const note = lines.length > 0 ? `What is scheduled in it is not sent: ${scheduleNames(lines)}.` : undefined;
   const body = 'Its messages are deleted for good. Its tasks stay.';
-  if (await confirmDialog({ title: 'Delete chat?', body, confirmLabel: 'Delete', danger: true }))
+  if (await confirmDialog({ title: 'Delete chat?', body, note, confirmLabel: 'Delete', danger: true }))
     await closeAfter(id, () => rpc.call('chats.delete', { id }), 'Could not delete');
 }
 

@@ -10,13 +10,19 @@ interface ScheduleEdit {
   level: MessageLevel;
   conversationId?: string;
   spec?: ScheduleSpec;
+  pasted: readonly string[] | undefined;
 }
 
 /** What its writer has chosen, which the page shows, changes and copies. Whom it names is read from its text. */
-export function chosenFor({ payload }: Schedule) {
-  const { mentions: _, priority, silent, ultra, ...others }: ChosenForMessage = payload;
+export function chosenFor(schedule: Schedule) {
+  const { mentions: _, pasted = [], priority, silent, ultra, ...others }: ChosenForMessage = schedule.payload;
   others satisfies NothingElse;
-  return { level: messageLevel({ priority, silent }), ultra };
+  const text = scheduleText(schedule);
+  return {
+    level: messageLevel({ priority, silent }),
+    ultra,
+    pasted: pasted.map(({ start, end }) => text.slice(start, end)),
+  };
 }
 
 /** Nothing for one like most. */
@@ -32,6 +38,7 @@ export function scheduleEditParams(schedule: Schedule, edit: ScheduleEdit): Sent
   if (body === '') return undefined;
   const conversationId = changed(edit.conversationId, schedule.conversationId);
   const ofMessage = schedule.kind === 'message' && {
+    pasted: body && edit.pasted?.length ? edit.pasted : undefined,
     conversationId,
     priority: changed(edit.level, chosenFor(schedule).level),
   };

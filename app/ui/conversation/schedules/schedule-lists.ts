@@ -1,11 +1,19 @@
 import type { Schedule, ShownSchedule } from '../../../../common/records/schedule.ts';
 import { lastInstant } from '../../../../common/schedules/schedule-spec.ts';
+import { listText } from '../../../../common/text/present-texts.ts';
 
 const nextShown = 3;
+const mostNamed = 8;
 
 export function scheduleState({ active, nextAt, pausedBy }: Schedule): 'next' | 'none' | 'paused' | 'ended' {
   if (active) return nextAt === undefined ? 'none' : 'next';
   return pausedBy ? 'paused' : 'ended';
+}
+
+export function scheduleNames(schedules: readonly Schedule[]): string {
+  const more = schedules.length - mostNamed;
+  const names = schedules.slice(0, mostNamed).map(({ title }) => `“${title}”`);
+  return listText([...names, ...(more > 0 ? [`${more} more`] : [])]);
 }
 
 /** The earliest next run first, those without one last. */

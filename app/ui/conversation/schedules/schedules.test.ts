@@ -93,7 +93,7 @@ test('an interval with weekdays is told whole, and no form drops them', () => {
 
 test('an edit sends only what changed', () => {
   const schedule = { id: 's', kind: 'message', conversationId: 'c', payload: { body: 'Hi' } } as Schedule;
-  const same = { body: 'Hi ', level: 'normal' as const, conversationId: 'c' };
+  const same = { body: 'Hi ', level: 'normal' as const, conversationId: 'c', pasted: undefined };
   expect(scheduleEditParams(schedule, same)).toBeUndefined();
   expect(scheduleEditParams(schedule, { ...same, body: 'Ho' })).toEqual({ id: 's', body: 'Ho' });
 });

@@ -12,7 +12,7 @@ export interface SavedDraft {
   secrets: string[];
 }
 
-/** What stays in this page. The level and the places of pasted words outlast it in its browser (`drafts.ts`). */
+/** What stays in this page. The level, the quote and the places of pasted words outlast it in its browser (`drafts.ts`). */
 interface PageDraft {
   level: MessageLevel;
   replyTo?: string;

@@ -4,7 +4,7 @@ import { draftMark } from '../../../../common/chats/draft-mark.ts';
 import { messageLevels } from '../../../../common/chats/line-levels.ts';
 import { maxAttachments, maxBodyLength, maxLineSecrets } from '../../../../common/chats/line-limits.ts';
 import { pastedIn } from '../../../../common/dictation/pasted-text.ts';
-import { asObject } from '../../../../common/json.ts';
+import { asObject, asText } from '../../../../common/json.ts';
 import type { Attachment } from '../../../../common/records/message.ts';
 import type { UiState } from '../../../../common/records/ui-state.ts';
 import { desktopApi } from '../../foundation/hosts.ts';
@@ -90,6 +90,7 @@ export function draftIdOf(chatId: string): string {
 export function setReplyTo(chatId: string, replyTo: string | undefined): void {
   const { draft } = held(chatId);
   draft.value = { ...draft.peek(), replyTo };
+  keepPicks(chatId);
 }
 
 /** Puts another text into the composer for a while. What was typed stays the draft that is saved. */
@@ -248,10 +249,11 @@ function putDraft(chatId: string, saved: SavedDraft, draftId: string | undefined
   else {
     const places = pastedIn(saved.text, readWidgetDraft(pastedKey(chatId)));
     const pasted = places.map(({ start, end }) => saved.text.slice(start, end));
-    const kept = asObject(readWidgetDraft(levelKey(chatId)));
+    const kept = asObject(readWidgetDraft(picksKey(chatId)));
     const isSame = draftId !== undefined && kept.draftId === draftId;
     const level = (isSame && messageLevels.find((one) => one === kept.level)) || old.level;
-    entry.draft.value = { ...old, ...saved, attachments, pasted, level, marks: undefined, speech: undefined };
+    const replyTo = isSame ? asText(kept.replyTo) || undefined : old.replyTo;
+    entry.draft.value = { ...old, ...saved, attachments, pasted, level, replyTo, marks: undefined, speech: undefined };
   }
 }
 
@@ -264,8 +266,7 @@ async function saveDraftNow(chatId: string): Promise<void> {
   entry.save = save;
   const pasted = pastedIn(save.text, entry.draft.peek().pasted);
   writeWidgetDraft(pastedKey(chatId), pasted.length > 0 ? pasted : undefined);
-  const { level } = ownDraft(entry);
-  writeWidgetDraft(levelKey(chatId), level === 'normal' ? undefined : { level, draftId: save.draftId });
+  keepPicks(chatId);
   void draftOutbox.put(save);
   tellOtherTabs({ save, textBefore: entry.textBefore });
   entry.textBefore = undefined;
@@ -376,7 +377,13 @@ function pastedKey(chatId: string): string {
   return `pasted.${chatId}`;
 }
 
-function levelKey(chatId: string): string {
+function keepPicks(chatId: string): void {
+  const { level, replyTo } = ownDraft(held(chatId));
+  const isPlain = level === 'normal' && !replyTo;
+  writeWidgetDraft(picksKey(chatId), isPlain ? undefined : { level, replyTo, draftId: draftIdOf(chatId) });
+}
+
+function picksKey(chatId: string): string {
   return `level.${chatId}`;
 }
 

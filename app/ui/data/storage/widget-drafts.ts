@@ -1,7 +1,7 @@
 // What the person has typed or picked in a widget and not sent yet.
 import { readLocalJson, writeLocal } from '../../foundation/storage/local-store.ts';
 
-const parts = ['', '.values', '.files', '.note', '.checked', '.picked'];
+const parts = ['', '.values', '.files', '.note', '.checked', '.picked', '.pasted'];
 
 export function readWidgetDraft(key: string): unknown {
   return readLocalJson(`ot.draft.${key}`);

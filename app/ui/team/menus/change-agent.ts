@@ -1,10 +1,10 @@
 import { successorOf } from '../../../../common/org/stand-ins.ts';
 import type { Agent } from '../../../../common/records/agent.ts';
 import type { Schedule } from '../../../../common/records/schedule.ts';
-import { listText, presentTexts } from '../../../../common/text/present-texts.ts';
+import { presentTexts } from '../../../../common/text/present-texts.ts';
 import { confirmDialog, confirmWithChecks } from '../../controls/layers/ask.ts';
 import { runOrNotify, showToast } from '../../controls/notices/toasts.ts';
-import { scheduleState } from '../../conversation/schedules/schedule-lists.ts';
+import { scheduleNames, scheduleState } from '../../conversation/schedules/schedule-lists.ts';
 import { saveStoredFile } from '../../data/files/save-stored-file.ts';
 import { activeAgentList, agentList, allAgentsById } from '../../data/organisation.ts';
 import { upsertInList } from '../../data/record-lists.ts';
@@ -12,8 +12,6 @@ import { rpc } from '../../foundation/link/rpc.ts';
 import { canCall } from '../../foundation/link/session.ts';
 import { isPcWindow } from '../../foundation/platform.ts';
 import { leavePageOf } from '../team-selection.ts';
-
-const mostNamed = 8;
 
 export function putAgent(agent: Agent): Agent {
   upsertInList(agentList, agent);
@@ -85,14 +83,8 @@ function archivingText(agent: Agent, planned: readonly Schedule[], team: readonl
     ? `${successor.name} takes over its tasks, with its routines and reminders:`
     : 'Nobody can take over its routines and reminders, so they rest until you restore it:';
   const texts = [
-    notes?.length ? `${taken} ${named(notes)}.` : '',
-    lines?.length ? `Until you restore it, it does not send: ${named(lines)}.` : '',
+    notes?.length ? `${taken} ${scheduleNames(notes)}.` : '',
+    lines?.length ? `Until you restore it, it does not send: ${scheduleNames(lines)}.` : '',
   ];
   return presentTexts(texts).join(' ') || undefined;
-}
-
-function named(schedules: readonly Schedule[]): string {
-  const more = schedules.length - mostNamed;
-  const names = schedules.slice(0, mostNamed).map(({ title }) => `“${title}”`);
-  return listText([...names, ...(more > 0 ? [`${more} more`] : [])]);
 }

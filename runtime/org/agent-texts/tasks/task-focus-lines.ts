@@ -3,7 +3,8 @@ import { isHumanId } from '../../../../common/ids.ts';
 import type { Message } from '../../../../common/records/message.ts';
 import type { Task, TaskView } from '../../../../common/records/task.ts';
 import { isOpenTask, isQuest } from '../../../../common/tasks/task-state.ts';
-import { brief, oneLine } from '../../../../common/text/cut-text.ts';
+import { brief, countOf, oneLine } from '../../../../common/text/cut-text.ts';
+import { listText, presentTexts } from '../../../../common/text/present-texts.ts';
 import { dotted, quoted } from '../../../../common/text/wording.ts';
 import type { Services } from '../../../services.ts';
 import type { Shown, TurnReader } from '../../../turns/reader/turn-reader.ts';
@@ -39,9 +40,12 @@ export function taskFocusLines(
   const focus = quest || task;
   const head = dotted([brief(focus.title, 120), focus.id, whoseText(focus, wording)]);
   const state = quest
-    ? questState(head, quest, wording, (step) =>
-        stepLine(step, wording, withAge, isOpenTask(step) ? wording.whoseWords(step, task) : ''),
-      )
+    ? [
+        ...questState(head, quest, wording, (step) =>
+          stepLine(step, wording, withAge, isOpenTask(step) ? wording.whoseWords(step, task) : ''),
+        ),
+        ...(quest.id === task.id ? [] : behindQuest(quest)),
+      ]
     : [dotted([head, todoStatus(task, wording), planProgress(task)])];
   if (focus.id === currentChatId) return state;
   const thread = threadLines(services, [focus, ...focus.steps.filter(isOpenTask)], reader, wording);
@@ -69,6 +73,12 @@ function questState(
       ...stepLines(steps),
     ]),
   ];
+}
+
+/** A to-do's own card has none of it, and may mean "the receipts" that lie there. */
+function behindQuest({ id, notes, files = [] }: Shown<TaskView>): string[] {
+  const what = listText(presentTexts([notes.trim() && 'notes', files.length > 0 && countOf(files.length, 'file')]));
+  return what ? [`It has ${what}: tasks.list {"id":"${id}"}`] : [];
 }
 
 function doneText(steps: Task[], wording: TaskWords): string {

@@ -231,6 +231,10 @@ Thread since my last line:
   expect(section('q1')).toMatch(/^## Current quest\n.*\nNow:\n.*line:\n {2}\(\+2 earlier\)(\n[^\n]*More){8}$/s);
   services.chats.markRead(room, mara, 99);
   expect(section('q1')).toMatch(/Thread since my last line: nothing new\.$/);
+  const files = [{ fileId: 'f', name: 'map.pdf', mime: 'application/pdf', size: 10 }];
+  const given = (quest: Task) => void Object.assign(quest, { notes: 'In three languages.', files });
+  services.tasks.emit(services.tasks.mutate('q1', given));
+  expect(section('s3')).toContain('\nIt has notes and 1 file: tasks.list {"id":"q1"}\n');
 
   add('t1', { title: 'Call', assigneeId: ben });
   expect(section('t1')).toMatch(

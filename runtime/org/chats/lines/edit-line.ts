@@ -12,12 +12,12 @@ import { mentionsAfterEdit } from './line-mentions.ts';
 import { postEditNote } from './post-status-line.ts';
 import { publishMessage } from './publish-line.ts';
 
-export function editMessage(services: Services, line: Message, text: string, actor: string): Message {
+export function editMessage(services: Services, line: Message, text: string, actor: string, pasted?: unknown): Message {
   checkEditable(line, actor);
   const body = line.authorKind === 'agent' && line.kind !== 'status' ? agentBody(services, line.runId, text) : text;
   if (body === line.body) return line;
   const mentions = mentionsAfterEdit(services, line, body);
-  const edited = { ...marksAfterEdit(line, body), body, mentions, editedAt: services.clock.now() };
+  const edited = { ...marksAfterEdit(line, body, pasted), body, mentions, editedAt: services.clock.now() };
   // Changed on a phone, it is what that says.
   if (isPartnersLine(line) && !isPartnerHere(services, actor)) edited.meta = { ...edited.meta, pc: undefined };
   services.db.tx(() => {

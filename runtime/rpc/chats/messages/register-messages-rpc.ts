@@ -1,6 +1,7 @@
 import { isPersonTextLine } from '../../../../common/chats/line-rules.ts';
 import type { SentMessage } from '../../../../common/chats/method-answers.ts';
 import { dropUndefined } from '../../../../common/columns.ts';
+import { pastedIn } from '../../../../common/dictation/pasted-text.ts';
 import { readSpeechParam } from '../../../../common/dictation/spoken-line.ts';
 import { OstrelError, throwNotFound } from '../../../../common/errors.ts';
 import { sentOf, withSent } from '../../../../common/fields/fields.ts';
@@ -88,13 +89,18 @@ const scheduleMessage: Handler<'messages.schedule'> = (params, context) => {
   const conversationId = services.chats.require(params.conversationId).id;
   const agentId = callingAgentId(scope);
   if (agentId && !services.chats.isMember(conversationId, agentId)) refuseNonMember(conversationId);
-  const { body, mentions, spec, priority, ultra } = params;
+  const { body, mentions, spec, priority, ultra, pasted } = params;
   const byScript = isScript(scope);
   const ownerId = agentId ?? personOfCall(context);
   const pc = isPartnerHere(services, ownerId) ? services.pcs.self()?.id : undefined;
   const named = mentionsAhead(services, { conversationId, authorId: ownerId, body });
-  const options = { mentions: [...(mentions ?? []), ...named], priority, ultra: ultra && !byScript };
-  const { payload, ...worded } = messageSchedulePayload(services.secrets.redact(body), options);
+  const said = services.secrets.redact(body);
+  const { payload, ...worded } = messageSchedulePayload(said, {
+    mentions: [...(mentions ?? []), ...named],
+    priority,
+    ultra: ultra && !byScript,
+    pasted: pastedIn(said, pasted),
+  });
   return services.scheduler.create({
     ownerId,
     conversationId,
@@ -106,12 +112,12 @@ const scheduleMessage: Handler<'messages.schedule'> = (params, context) => {
 
 const editMessage = captureSecretsOnPost<'messages.edit'>(chatOfOwnLine, (params, context) => {
   const caller = chatCallerOf(context);
-  const { id, body } = params;
+  const { id, body, pasted } = params;
   checkMessageEditRights(context, caller, id);
   const { services, scope } = context;
   const why = callingAgentId(scope) && whyQuestionStays(services, services.chats.requireMessage(id), body);
   if (why) throw new OstrelError('conflict', why, { details: { messageId: id } });
-  return caller.message(services.chats.edit(id, body, actorOf(context, caller)));
+  return caller.message(services.chats.edit(id, body, actorOf(context, caller), pasted));
 });
 
 export const deleteMessage: Handler<'messages.delete'> = (params, context) => {

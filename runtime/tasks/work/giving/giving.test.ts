@@ -8,6 +8,7 @@ import { callMethod } from '../../../../tests/support/call-method.ts';
 import { testCompany } from '../../../../tests/support/test-company.ts';
 import { refusalOf, testWork } from '../../../../tests/support/test-work.ts';
 import { createFaceTask } from '../../../org/agents/face-task.ts';
+import { ingestBlockTodos } from '../../../org/chat-blocks/block-todos.ts';
 import { openDirectChat } from '../../../org/chats/direct/open-direct-chat.ts';
 import { addressedSeqs } from '../../../org/delivery/addressed-marks.ts';
 import { journalFile } from '../../../org/delivery/brakes/journal-file.test-support.ts';
@@ -266,6 +267,8 @@ test("an archived agent's work goes to its manager, and without any waits for th
   expect(takeNotices()).toMatchObject([{ kind: 'blocker', title: 'Taxes' }]);
 });
 
+type Work = Awaited<ReturnType<typeof testWork>>;
+
 test('what was written to the owner of a task and waits is not lost when the task changes hands', async () => {
   const { services, tasks, add, say, takeWakes, ben, ida, mara } = await testWork();
   const id = add('Offer', ben);
@@ -286,6 +289,34 @@ test('what was written to the owner of a task and waits is not lost when the tas
   expect([lines(ida), lines(mara)]).toEqual([[], [[id, id]]]);
 });
 
+test.each<[string, (work: Work, id: string) => unknown]>([
+  ['given on', ({ tasks, ida }, id) => tasks.give(id, ida, humanId)],
+  ['left by an agent that is archived', ({ services, ben }) => services.agents.archive(ben)],
+])(
+  'the answer to a question about work that was %s since reaches who has it now, and so does its end',
+  async (_, leave) => {
+    const work = await testWork();
+    const { services, tasks, add, say, takeWakes, ben } = work;
+    const id = add('Offer', ben);
+    const { id: runId } = services.runs.start({ agentId: ben, trigger: 'task', taskId: id });
+    const question = '```ui\n{"type":"confirm","title":"Is it blue?","todo":true}\n```';
+    const room = ensureTaskRoom(services, id, ben).id;
+    ingestBlockTodos(services, say(room, question, { authorId: ben, runId, taskId: id, deliver: false }));
+    const ask = tasks.todos().find(({ parentId }) => parentId === id);
+    await leave(work, id);
+    const holder = tasks.require(id).assigneeId!;
+    takeWakes(holder);
+
+    tasks.answer({ taskId: ask!.id, answer: { done: true }, by: humanId });
+    expect([holder === ben, takeWakes(holder)]).toMatchObject([false, [{ conversationId: room, taskId: id }]]);
+    services.chats.markRead(room, holder, 99);
+    tasks.undo(ask!.id, humanId);
+    expect(takeWakes(holder)).toMatchObject([
+      { note: expect.stringContaining('took back the answer to the question') },
+    ]);
+  },
+);
+
 test('an agent that was archived knows what a person had answered about its task', async () => {
   const { services, add, ben } = await testWork();
   const about = { agentId: ben, taskId: add('Offer', ben), wokenBy: ownersWords } as const;
@@ -294,8 +325,6 @@ test('an agent that was archived knows what a person had answered about its task
   services.agents.restore(ben);
   expect(repairNotesOf(services, ben, mainThread)).toEqual(['The person said yes.']);
 });
-
-type Work = Awaited<ReturnType<typeof testWork>>;
 
 test('an agent that has a task again takes up what was written to it there before', async () => {
   const { services, tasks, add, say, takeWakes, ben, ida } = await testWork();

@@ -33,3 +33,15 @@ test('a task that is back before its cut turn has ended goes on, and is not paus
   expect(again.text).toContain('gave me "Offer"');
   await again.end('');
 });
+
+test('an agent that has a task again is not told that the work is over', async () => {
+  const { services, ben, next } = await testTurns();
+  const { id } = services.tasks.create({ title: 'Offer', assigneeId: ben, createdBy: humanId });
+  await next();
+  await services.tasks.give(id, 'me', humanId);
+  await settled();
+  services.tasks.undo(id, humanId);
+  const { text } = await next();
+  expect(text).toContain('gave me "Offer"');
+  expect(text).not.toContain('stopped my last turn');
+});

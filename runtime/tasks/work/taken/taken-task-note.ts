@@ -27,7 +27,7 @@ export function alreadyFinishedNote(services: Services, task: Task, agentId: str
   if (!isClosedStatus(task.status) || finish?.by === agentId) return undefined;
   const byWhom = finish ? ` by ${memberDisplayName(services, finish.by)}` : '';
   return (
-    `${task.id} ${quotedTitle(task, 80)} is already ${task.status}${byWhom}${because(bareSummary(task).replace(/\.$/, ''))}. ` +
+    `${task.id} ${quotedTitle(task, 80)} is already ${task.status}${byWhom}${because(bareSummary(task))}. ` +
     'There is nothing to finish: I make no further outside step for it and tell whoever needs to know what I already did.'
   );
 }
@@ -46,5 +46,5 @@ export function takenTaskNoteFor(
 }
 
 function because(why: string | undefined): string {
-  return why ? `: ${brief(why, 200)}` : '';
+  return why ? `: ${brief(why, 200).replace(/\.$/, '')}` : '';
 }

@@ -68,11 +68,16 @@ export function mayAnswer({ kind }: AnswerTarget): boolean {
 }
 
 /** `block` is the question as its line shows it; a to-do has it in its record. */
-export async function sendAnswer(target: AnswerTarget, answer: JsonObject, block?: AskBlock): Promise<void> {
+export async function sendAnswer(
+  target: AnswerTarget,
+  answer: JsonObject,
+  block?: AskBlock,
+  pasted?: boolean,
+): Promise<void> {
   const todo = todoOf(target, humanTodos.peek());
   const asked = target.kind === 'task' ? todo?.widget : block;
   const wording = asked && askWording(asked);
-  const sent = { answer, clientId: newId('ans'), doneCount: doneCountOf(todo), wording };
+  const sent = { answer, clientId: newId('ans'), doneCount: doneCountOf(todo), wording, pasted: pasted || undefined };
   const on = { task: todo, title: todo?.title || (asked ? askTitle(asked) : 'Answer'), asked: block };
   if (target.kind === 'task') {
     const done = await press({ method: 'tasks.finish', params: { id: target.taskId, ...sent } }, on);

@@ -2,8 +2,10 @@ import { useEffect, useLayoutEffect, useRef, useState } from 'preact/hooks';
 import { asksForTodo } from '../../../../../common/blocks/ask-rules.ts';
 import { askedWords } from '../../../../../common/blocks/asked-words.ts';
 import type { AskBlock } from '../../../../../common/blocks/block.ts';
+import { isOthersWords } from '../../../../../common/dictation/others-words.ts';
 import type { JsonObject } from '../../../../../common/json.ts';
 import { Button } from '../../../controls/button.tsx';
+import { pastedWords } from '../../../controls/hooks/pasted-words.ts';
 import { useBusyAction } from '../../../controls/hooks/use-busy-action.ts';
 import { useLatest } from '../../../controls/hooks/use-latest.ts';
 import { Icon } from '../../../controls/icon.tsx';
@@ -11,7 +13,7 @@ import { Card } from '../../../controls/layout/card.tsx';
 import { InlineMarkdown } from '../../../controls/markdown/markdown-view.tsx';
 import { showToast } from '../../../controls/notices/toasts.ts';
 import { runTimeLabel } from '../../../controls/time-texts.ts';
-import { clearWidgetDrafts } from '../../../data/storage/widget-drafts.ts';
+import { clearWidgetDrafts, readWidgetDraft, writeWidgetDraft } from '../../../data/storage/widget-drafts.ts';
 import { session } from '../../../foundation/link/session.ts';
 import { unsentRecordings } from '../../../voice/voice-state.ts';
 import { noteTyped } from '../../outbox/typed-answers.ts';
@@ -80,7 +82,7 @@ export function AskFrame({
 
   async function send(answer: JsonObject): Promise<true> {
     const to = await finalTarget();
-    await sendAnswer(to, answer, block);
+    await sendAnswer(to, answer, block, readWidgetDraft(`${latestDraftKey.current}.pasted`) === true);
     const words = answerSummary(block, answer);
     clearWidgetDrafts(latestDraftKey.current);
     setTyped(undefined);
@@ -132,7 +134,10 @@ export function AskFrame({
           </header>
         )}
         {whyShown && <p class="muted">{block.why}</p>}
-        <fieldset disabled={hasEnded || barred || asksOther !== undefined}>
+        <fieldset
+          disabled={hasEnded || barred || asksOther !== undefined}
+          {...pastedWords((words) => isOthersWords(words) && writeWidgetDraft(`${draftKey}.pasted`, true))}
+        >
           <AskWidget
             block={block}
             draftKey={draftKey}

@@ -4,6 +4,7 @@ import { showToast, toastError } from '../../../controls/notices/toasts.ts';
 import { isWithPerson } from '../../../data/chats/chat-members.ts';
 import type { Chat } from '../../../data/chats/chat-store.ts';
 import { draftOf, flushDraft, updateDraft } from '../../../data/drafts/drafts.ts';
+import { isStored } from '../../../data/files/held-recording.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import { showTaskAdded } from '../../../tasks/task-added-toast.ts';
 
@@ -20,13 +21,16 @@ export async function taskFromComposer(
   if (adding.has(chat.id)) return;
   adding.add(chat.id);
   const quest = chat.task && as === 'task' ? chat.id : undefined;
+  const { replyTo, attachments, pasted } = draftOf(chat.id);
+  const files = attachments.filter(isStored);
   try {
     const { tasks, failed } = await rpc.call('tasks.addLine', {
       text,
       clientId: newId('up'),
-      from: { chat: chat.id },
+      attachments: files.map(({ fileId, name }) => ({ fileId, name })),
+      from: replyTo ? { message: replyTo } : { chat: chat.id },
       quest,
-      pasted: holdsOthersWords(text, draftOf(chat.id).pasted) || undefined,
+      pasted: holdsOthersWords(text, pasted) || undefined,
       // A to-do is the person's own, also beside somebody to whom a task would go.
       to: as === 'todo' && isWithPerson(chat) ? 'me' : undefined,
     });
@@ -34,7 +38,8 @@ export async function taskFromComposer(
     if (!task) throw new Error('Nothing in this text could be made a task.');
     showTaskAdded(task, quest ? 'Part' : 'Task');
     if (draftOf(chat.id).text === typed) {
-      updateDraft(chat.id, { text: failed.join('\n'), replyTo: undefined });
+      const left = draftOf(chat.id).attachments.filter((one) => !files.includes(one));
+      updateDraft(chat.id, { text: failed.join('\n'), attachments: left, replyTo: undefined });
       // At once, or another device would offer the same text again.
       flushDraft(chat.id);
     }

@@ -25,6 +25,8 @@ export interface ScheduleDraft {
   chatId: string;
   text: string;
   level: MessageLevel;
+  /** The texts that were pasted into it. */
+  pasted: readonly string[];
   when?: ScheduleForm;
 }
 
@@ -32,9 +34,10 @@ export function firstScheduleDraft({ edit, copyOf }: ScheduleTarget): ScheduleDr
   const source = edit ?? copyOf;
   const [now, zone] = [Date.now(), resolveZone()];
   const chatId = source?.conversationId ?? scheduleChatOptions(source)[0]?.value ?? '';
-  if (!source) return { chatId, text: '', level: 'normal', when: nowScheduleForm(now, zone) };
+  if (!source) return { chatId, text: '', level: 'normal', pasted: [], when: nowScheduleForm(now, zone) };
   const when = formFromSchedule(source.spec, now, zone);
-  return { chatId, text: scheduleText(source), level: chosenFor(source).level, when };
+  const { level, pasted } = chosenFor(source);
+  return { chatId, text: scheduleText(source), level, pasted, when };
 }
 
 /** The chats that the owner can write in; the schedule's own stays a choice in any case. */
@@ -54,15 +57,16 @@ export async function saveScheduleDraft(
   draft: ScheduleDraft,
   spec?: ScheduleSpec,
 ): Promise<void> {
-  const { chatId, level } = draft;
+  const { chatId, level, pasted } = draft;
   const body = draft.text.trim();
   if (edit) {
-    const changes = scheduleEditParams(edit, { body, level, spec, conversationId: chatId || undefined });
+    const changes = scheduleEditParams(edit, { body, level, spec, pasted, conversationId: chatId || undefined });
     if (changes) await rpc.call('schedules.update', changes);
   } else if (spec) {
     const { level: _, ...kept } = copyOf ? chosenFor(copyOf) : {};
     const priority = level === 'normal' ? undefined : level;
-    await rpc.call('messages.schedule', { ...kept, conversationId: chatId, body, spec, priority });
+    const chosen = { ...kept, priority, pasted: pasted.length > 0 ? pasted : undefined };
+    await rpc.call('messages.schedule', { ...chosen, conversationId: chatId, body, spec });
     showToast({ title: 'Message scheduled' }, 3000);
   }
 }

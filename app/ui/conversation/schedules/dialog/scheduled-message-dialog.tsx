@@ -11,6 +11,7 @@ import { Chip } from '../../../controls/chip.tsx';
 import { Segmented } from '../../../controls/choices/segmented.tsx';
 import { Field } from '../../../controls/fields/field.tsx';
 import { TextArea } from '../../../controls/fields/text-field.tsx';
+import { pastedWords } from '../../../controls/hooks/pasted-words.ts';
 import { useBusyAction } from '../../../controls/hooks/use-busy-action.ts';
 import { textOver, useDraftState } from '../../../controls/hooks/use-draft.ts';
 import { Dialog } from '../../../controls/layers/dialog.tsx';
@@ -103,6 +104,7 @@ function ScheduledMessageForm({ target, onClose }: { target: ScheduleTarget; onC
         maxChars={maxBodyLength}
         value={text}
         onChange={(text) => changeWords((old) => ({ ...old, text }))}
+        {...pastedWords((words) => change({ pasted: [...form.pasted, words] }))}
         data-draft
       />
       {!isReminder && (

@@ -1,4 +1,5 @@
 import { useLayoutEffect, useRef, useState } from 'preact/hooks';
+import { isOthersWords } from '../../../../../common/dictation/others-words.ts';
 import type { Sent } from '../../../../../common/methods/methods.ts';
 import { isRequest } from '../../../../../common/records/is-request.ts';
 import { optionsOfRequest, requestPictures, requestText } from '../../../../../common/records/security-request.ts';
@@ -8,6 +9,7 @@ import { countOf, cutText } from '../../../../../common/text/cut-text.ts';
 import { maxCardReply } from '../../../../../common/written-limits.ts';
 import { Button } from '../../../controls/button.tsx';
 import { TextAreaInput } from '../../../controls/fields/text-field.tsx';
+import { pastedWords } from '../../../controls/hooks/pasted-words.ts';
 import { useBusyAction } from '../../../controls/hooks/use-busy-action.ts';
 import { useDraftState } from '../../../controls/hooks/use-draft.ts';
 import { Icon } from '../../../controls/icon.tsx';
@@ -17,7 +19,7 @@ import { waitingPresses } from '../../../conversation/outbox/stored-press.ts';
 import { pressId } from '../../../conversation/outbox/waiting-presses.ts';
 import { pageTimeZone } from '../../../data/calendar/calendar-window.ts';
 import { pageNow } from '../../../data/page-clock.ts';
-import { writeWidgetDraft } from '../../../data/storage/widget-drafts.ts';
+import { clearWidgetDrafts, readWidgetDraft, writeWidgetDraft } from '../../../data/storage/widget-drafts.ts';
 import { putTasks, taskRecords } from '../../../data/tasks/task-store.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import { errorDetails, failedWith } from '../../../foundation/link/rpc-error.ts';
@@ -57,7 +59,7 @@ export function WaitingCards() {
     try {
       const { taskIds: ids, question: title, since } = entry.card;
       putTasks((await press({ method: 'tasks.answerCard', params: { ids, ...given } }, { title, since })) ?? []);
-      writeWidgetDraft(replyDraftKey(entry.card.key), undefined);
+      clearWidgetDrafts(replyDraftKey(entry.card.key));
       hold({ ...entry, receipt });
     } catch (error) {
       hold(answerFailure(error, entry));
@@ -138,7 +140,18 @@ function CardControls({ card, busy, send }: ControlsProps) {
   const [reply, changeReply] = useDraftState(replyDraftKey(key), readReply);
   const ask = askId ? taskRecords.get(askId) : undefined;
   const setReply = (text?: string) => changeReply(() => text);
-  if (reply !== undefined) return <ReplyForm text={reply} busy={busy} send={send} onChange={setReply} />;
+  const pastedKey = `${replyDraftKey(key)}.pasted`;
+  if (reply !== undefined)
+    return (
+      <div {...pastedWords((words) => isOthersWords(words) && writeWidgetDraft(pastedKey, true))}>
+        <ReplyForm
+          text={reply}
+          busy={busy}
+          send={(answer, words) => send({ ...answer, pasted: readWidgetDraft(pastedKey) === true || undefined }, words)}
+          onChange={setReply}
+        />
+      </div>
+    );
   if (ask && isRequest(ask))
     return (
       <RequestAnswers

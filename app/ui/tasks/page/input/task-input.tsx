@@ -142,7 +142,7 @@ export function TaskInput({ scope }: { scope: Scope }) {
           ),
         )}
         <Surplus problem={tooLong || tooManyFiles('A task', files.value.length, maxAttachments)} />
-        <small>{comesOnce(line) ? comesOnceText : taskInputHint(text.value, phrases, mine.value, chosen)}</small>
+        <small>{comesOnce(line) ? comesOnceText : taskInputHint(line, phrases, chosen)}</small>
       </div>
       <WaitingTasks />
     </div>
@@ -193,15 +193,11 @@ function markPhrases(text: string, phrases: readonly TimePhrase[], chosen?: Time
   return [...marked, `${text.slice(places.at(-1)?.end ?? 0)}\n`];
 }
 
-function taskInputHint(
-  text: string,
-  [first, second]: readonly TimePhrase[],
-  mine: boolean,
-  chosen?: TimePhrase,
-): string {
+function taskInputHint(line: TaskLine, [first, second]: readonly TimePhrase[], chosen?: TimePhrase): string {
+  const [text, mine] = [line.text.value, line.mine.value];
   const lines = text.split('\n').filter((line) => line.trim()).length;
   if (lines === 0) return 'A time in your words goes on the calendar · /15:00 works too';
-  if (lines > 1) return `${lines} tasks – one per line`;
+  if (lines > 1) return `${lines} tasks – one per line${line.files.value.length > 0 ? ', files with the first' : ''}`;
   const minutesBefore = chosen && !chosen.allDay && findEarlyReminder(text)?.minutes;
   if (minutesBefore) {
     const reminder = { ...chosen, at: chosen.at - minutesBefore * minuteMs };

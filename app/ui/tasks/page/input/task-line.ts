@@ -1,7 +1,7 @@
 import { batch, type Signal, signal } from '@preact/signals';
 import { maxAttachments } from '../../../../../common/chats/line-limits.ts';
 import { eachField } from '../../../../../common/columns.ts';
-import { asNumber, asObjects, asText } from '../../../../../common/json.ts';
+import { asNumber, asObject, asObjects, asText } from '../../../../../common/json.ts';
 import type { Attachment } from '../../../../../common/records/message.ts';
 import type { TimeChoice } from '../../../../../common/tasks/line-items.ts';
 import { maxTaskLines } from '../../../../../common/tasks/steps.ts';
@@ -39,18 +39,17 @@ keepsTasks.subscribe((mine) => writeLocal(choiceKey, mine ? 'me' : undefined));
 
 function lineOf(scope: Scope): TaskLine {
   const key = `task.${scope}`;
-  const text = signal(asText(readWidgetDraft(key)));
-  const files = signal(readFiles(readWidgetDraft(`${key}.files`)));
-  files.subscribe((attached) => writeWidgetDraft(`${key}.files`, attached.length > 0 ? attached : undefined));
-  const pasted = signal(readWidgetDraft(`${key}.pasted`) === true);
-  pasted.subscribe((isPasted) => writeWidgetDraft(`${key}.pasted`, isPasted || undefined));
-  text.subscribe((typed) => writeWidgetDraft(key, typed || undefined));
+  const text = kept(key, asText);
+  const files = kept(`${key}.files`, readFiles);
+  const choice = kept(`${key}.choice`, readChoice);
+  // What was said about the times of one text says nothing about the next.
+  text.subscribe((typed) => typed.trim() || (choice.value = {}));
   return {
     text,
-    choice: signal({}),
+    choice,
     mine: keepsTasks,
     files,
-    pasted,
+    pasted: kept(`${key}.pasted`, (draft) => draft === true),
     uploads: new RunningUploads((file) => addFiles(files, [file])),
     giving: signal(false),
     speech: {
@@ -59,6 +58,19 @@ function lineOf(scope: Scope): TaskLine {
     },
     field: { current: null },
   };
+}
+
+/** It outlives the page. Without a draft, `read` gives the empty one. */
+function kept<Value>(key: string, read: (draft: unknown) => Value): Signal<Value> {
+  const value = signal(read(readWidgetDraft(key)));
+  const empty = JSON.stringify(read(undefined));
+  value.subscribe((now) => writeWidgetDraft(key, JSON.stringify(now) === empty ? undefined : now));
+  return value;
+}
+
+function readChoice(draft: unknown): TimeChoice {
+  const { picked, dropped } = asObject(draft);
+  return { picked: asText(picked) || undefined, dropped: Array.isArray(dropped) ? dropped.map(asText) : undefined };
 }
 
 function readFiles(draft: unknown): Attachment[] {
@@ -78,7 +90,7 @@ function readFiles(draft: unknown): Attachment[] {
   );
 }
 
-/** What is typed outlives the view, and the text and its files the page too. */
+/** What is typed and picked outlives the view and the page. */
 export const taskLines: Record<Scope, TaskLine> = { main: lineOf('main'), pane: lineOf('pane') };
 
 export function clearLine({ text, choice, files, pasted }: TaskLine, rest = ''): void {

@@ -1,5 +1,5 @@
 import { useLayoutEffect } from 'preact/hooks';
-import { presentTexts } from '../../../../../../common/text/present-texts.ts';
+import { listText, presentTexts } from '../../../../../../common/text/present-texts.ts';
 import { useNow } from '../../../../controls/use-now.ts';
 import { draftOf } from '../../../../data/drafts/drafts.ts';
 import { ScheduleBar } from '../../../schedules/schedule-bar.tsx';
@@ -20,8 +20,14 @@ const clockMs = 10_000;
 export function ComposerSchedule({ chatId, mode, onSchedulable, onLeft }: ComposerScheduleProps) {
   const { spec } = scheduleFromForm(mode.form, useNow(clockMs));
   const preview = useSchedulePreview(spec);
-  const { attachments, secrets } = draftOf(chatId);
-  const extras = presentTexts([attachments.length > 0 && 'files', secrets.length > 0 && 'secrets']).join(' and ');
+  const { attachments, secrets, replyTo } = draftOf(chatId);
+  const extras = listText(
+    presentTexts([
+      !mode.edit && replyTo && 'quote',
+      attachments.length > 0 && 'files',
+      secrets.length > 0 && 'secrets',
+    ]),
+  );
   const schedulable = spec !== undefined && !preview.error && !extras;
   useLayoutEffect(() => onSchedulable(schedulable), [schedulable]);
 

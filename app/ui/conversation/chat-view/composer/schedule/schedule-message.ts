@@ -11,7 +11,7 @@ import { leaveScheduleMode, scheduleModeOf } from './schedule-mode.ts';
 export async function scheduleMessage(chat: Chat, as?: MessageLevel): Promise<void> {
   if (as) updateDraft(chat.id, { level: as });
   const mode = scheduleModeOf(chat.id);
-  const { text, level } = draftOf(chat.id);
+  const { text, level, pasted } = draftOf(chat.id);
   const body = text.trim();
   if (!mode || !body) return;
   const { form, edit } = mode;
@@ -22,7 +22,7 @@ export async function scheduleMessage(chat: Chat, as?: MessageLevel): Promise<vo
       const { schedule, original } = edit;
       const changedSpec = scheduleFormKey(form) === original ? undefined : spec;
       const { conversationId } = schedule;
-      const changes = scheduleEditParams(schedule, { body, level, spec: changedSpec, conversationId });
+      const changes = scheduleEditParams(schedule, { body, level, spec: changedSpec, conversationId, pasted });
       if (changes) await rpc.call('schedules.update', changes);
       showToast({ title: 'Schedule updated' }, 3000);
     } else {
@@ -31,6 +31,7 @@ export async function scheduleMessage(chat: Chat, as?: MessageLevel): Promise<vo
         body,
         spec,
         priority: level === 'normal' ? undefined : level,
+        pasted: pasted?.length ? pasted : undefined,
       });
       if (draftOf(chat.id).text === text) {
         updateDraft(chat.id, { text: '', level: 'normal', replyTo: undefined });

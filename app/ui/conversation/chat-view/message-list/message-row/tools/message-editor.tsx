@@ -1,5 +1,7 @@
+import { pastedIn } from '../../../../../../../common/dictation/pasted-text.ts';
 import { asText } from '../../../../../../../common/json.ts';
 import { Button } from '../../../../../controls/button.tsx';
+import { pastedWords } from '../../../../../controls/hooks/pasted-words.ts';
 import { useAutosize } from '../../../../../controls/hooks/use-autosize.ts';
 import { useBusyAction } from '../../../../../controls/hooks/use-busy-action.ts';
 import type { Line } from '../../../../../data/lines/line.ts';
@@ -13,9 +15,11 @@ import { useLayoutEffect, useRef, useState } from 'preact/hooks';
 
 export function MessageEditor({ message, onDone }: { message: Line; onDone(): void }) {
   const key = editDraftKey(message.id);
+  const pastedKey = `${key}.pasted`;
   // Until the person types, it follows the line, which they may have edited on another device.
   const [typed, setTyped] = useState(() => asText(readWidgetDraft(key)) || undefined);
   const text = typed ?? message.body;
+  const pasted = useRef(pastedIn(text, readWidgetDraft(pastedKey)).map(({ start, end }) => text.slice(start, end)));
   const [saving, run] = useBusyAction();
   const field = useRef<HTMLTextAreaElement>(null);
   const body = text.trim();
@@ -29,16 +33,18 @@ export function MessageEditor({ message, onDone }: { message: Line; onDone(): vo
   function type(typed: string): void {
     setTyped(typed);
     writeWidgetDraft(key, typed);
+    writeWidgetDraft(pastedKey, pasted.current.length > 0 ? pastedIn(typed, pasted.current) : undefined);
   }
 
   function close(): void {
     writeWidgetDraft(key, undefined);
+    writeWidgetDraft(pastedKey, undefined);
     onDone();
   }
 
   async function save(): Promise<void> {
     if (!body || problem) return;
-    const edit = () => rpc.call('messages.edit', { id: message.id, body });
+    const edit = () => rpc.call('messages.edit', { id: message.id, body, pasted: pasted.current });
     if (body === message.body.trim() || (await run(edit, 'Message not changed'))) close();
   }
 
@@ -60,6 +66,7 @@ export function MessageEditor({ message, onDone }: { message: Line; onDone(): vo
         value={text}
         readOnly={saving}
         onInput={(event) => type(event.currentTarget.value)}
+        {...pastedWords((words) => pasted.current.push(words))}
         onKeyDown={onKeyDown}
       />
       {problem && (
