@@ -127,5 +127,9 @@ test.for<[string | undefined, string]>([
   } else dropInstall(services);
   const wakes = services.wakes.list(ben);
   expect(wakes).toMatchObject([{ reason: 'retry', note }]);
-  expect([wakes[0]?.conversationId, wakes[0]?.taskId, readInstall(services)]).toEqual([conversationId, undefined, undefined]);
+  expect([wakes[0]?.conversationId, wakes[0]?.taskId, readInstall(services)]).toEqual([
+    conversationId,
+    undefined,
+    undefined,
+  ]);
 });
