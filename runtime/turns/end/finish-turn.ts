@@ -268,7 +268,8 @@ function givenUpNotes(turn: Turn): string[] {
   const { reading } = turn.steering;
   const notes = wakes.filter((wake) => !isCheckIn(wake)).flatMap(({ note }) => note?.split('\n\n') ?? []);
   if (reading && reading.lastSeq > reading.fromSeq) {
-    notes.push(`the lines of ${conversationId} after #${reading.fromSeq}; chat.read shows them.`);
+    const call = `chat.read {"chatId": "${conversationId}", "afterSeq": ${reading.fromSeq}}`;
+    notes.push(`the lines of ${conversationId} after #${reading.fromSeq}; ${call} shows them.`);
   }
   return notes
     .filter((note) => !isRetryNote(note))
