@@ -52,12 +52,12 @@ export type NoticeChoices = { enabled: boolean; pushFor: ListedKind[] } & Record
 export const optionalNotices: Readonly<Record<OptionalKind, { label: string; hint: string; meaning: string }>> = {
   reply: {
     label: 'Replies',
-    hint: 'Also notifies you when an agent has answered',
+    hint: 'Also notifies you outside the app when an agent has answered',
     meaning: "an agent's answer in a chat",
   },
   done: {
     label: 'Finished work',
-    hint: 'Also notifies you when an agent has finished a task',
+    hint: 'Also notifies you outside the app when an agent has finished a task',
     meaning: 'finished work',
   },
 };

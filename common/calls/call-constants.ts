@@ -1,4 +1,5 @@
 import { minuteMs } from '../time/durations.ts';
+import type { CallDevice } from './call-ids.ts';
 
 /** In force while the setting `calls.stopWords` is unset: German, then English. */
 export const builtInStopWords: readonly string[] = [
@@ -35,7 +36,7 @@ export type VoiceControl =
    * Another window has brought up the call's voice. It hears of this before it has its own. With a device's key, the free
    * voice speaks in another window of that device.
    */
-  | { type: 'tamsel.voice_taken'; holder?: string }
+  | { type: 'tamsel.voice_taken'; holder?: CallDevice }
   /** With an agent, its own voice beside the main one. */
   | { type: 'tamsel.output_cut'; on: boolean; agentId?: string }
   | { type: 'tamsel.mouth'; agentId: string; open: boolean };

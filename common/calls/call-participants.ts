@@ -1,6 +1,7 @@
 import { eachField } from '../columns.ts';
 import type { CallParticipant, CallRecord } from '../records/call.ts';
 import { listText } from '../text/present-texts.ts';
+import { type CallDevice, callKey } from './call-ids.ts';
 
 type Attended = CallParticipant & Pick<CallRecord, 'holderOut' | 'joined'>;
 
@@ -11,16 +12,12 @@ export function isProgram({ participant }: Partial<CallParticipant> = {}): boole
   return participant === programParticipant;
 }
 
-export function callKey({ pc = '', participant }: Pick<CallParticipant, 'pc' | 'participant'>): string {
-  return `${pc}/${participant}`;
-}
-
 export function callParticipants(call: Attended): CallParticipant[] {
   const { participant, name, pc, person, personId, memberId, holderOut, joined = [] } = call;
   return holderOut ? joined : [eachField({ participant, name, pc, person, personId, memberId }), ...joined];
 }
 
-export function isCallParticipant(call: Attended, key: string): boolean {
+export function isCallParticipant(call: Attended, key: CallDevice): boolean {
   return callParticipants(call).some((entry) => callKey(entry) === key);
 }
 

@@ -1,6 +1,7 @@
 import { dropUndefined } from '../columns.ts';
 import type { CallParticipant, CallRecord } from '../records/call.ts';
-import { callKey, callParticipants, isProgram } from './call-participants.ts';
+import { type CallDevice, type CallPersonId, callKey } from './call-ids.ts';
+import { callParticipants, isProgram } from './call-participants.ts';
 
 /** Where a device is: at this PC, at another one of the person's, or a colleague's. Nothing when it is out of reach. */
 export type Reach = (device: CallParticipant) => 'here' | 'own' | 'colleagues' | undefined;
@@ -18,7 +19,7 @@ export function withoutHolder(record: CallRecord, reach: Reach, now: number): Ca
 }
 
 export function heldBy(record: CallRecord, device: CallParticipant, now: number): CallRecord {
-  const { pc, person, personId, holderOut, ...rest } = record;
+  const { pc, person, personId, memberId, holderOut, ...rest } = record;
   // The clocks of two PCs differ.
   const since = Math.max(now, heldSince(record) + 1);
   return withJoined({ ...rest, ...device, heldSince: since }, (key) => key !== callKey(device));
@@ -33,7 +34,7 @@ export function withJoining(record: CallRecord, device: CallParticipant): CallRe
 }
 
 /** Whoever was called into the call and has come rings no more, also not once they have left again. */
-export function withArrived(record: CallRecord, personId: string | undefined): CallRecord {
+export function withArrived(record: CallRecord, personId: CallPersonId | undefined): CallRecord {
   const called = record.called?.filter((one) => one.personId !== personId);
   const met = record.met || hasSeveralPeople(record) || undefined;
   return dropUndefined({ ...record, called: called?.length ? called : undefined, met });
@@ -59,7 +60,7 @@ export function withoutOneOfTwo(record: CallRecord, now: number): CallRecord {
   return record.endedAt === undefined && isAlone(record) ? { ...record, endedAt: now } : record;
 }
 
-function withJoined(record: CallRecord, stays: (key: string) => boolean): CallRecord {
+function withJoined(record: CallRecord, stays: (key: CallDevice) => boolean): CallRecord {
   const joined = record.joined?.filter((device) => stays(callKey(device)));
   return dropUndefined({ ...record, joined: joined?.length ? joined : undefined });
 }

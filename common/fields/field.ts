@@ -55,6 +55,11 @@ export class Field<Read, Sent = Read> {
     return new Field({ ...this.shape, isWords: true }, this.read);
   }
 
+  /** Callers may send it, and nothing reads it. */
+  unread(): Field<undefined, Sent> {
+    return this.map(() => undefined);
+  }
+
   about(description: string): Field<Read, Sent> {
     return this.schema({ description });
   }

@@ -91,7 +91,7 @@ export const accountMethods = {
       id,
     },
   ),
-  'accounts.useReset': repeatable<{ outcome: ResetOutcome }>().takesOnly(
+  'accounts.useReset': method<{ outcome: ResetOutcome }>().takesOnly(
     'Redeems one banked rate-limit reset of a ChatGPT plan.',
     { id, creditId: is.text(200).maybe() },
   ),

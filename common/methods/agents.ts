@@ -84,13 +84,13 @@ export const orgMethods = {
   'agents.restore': method<Agent>().takes('Brings an archived agent back.', { id: is.id }),
 
   'agents.activity': reading<LiveActivity[]>().takes('Lists the turns that run now.'),
-  'agents.runs': reading<Run[]>().takes("Lists an agent's runs, the newest first.", {
+  'agents.runs': reading<Run[]>().takes("Lists an agent's runs on this PC, the newest first.", {
     id: is.id,
     limit: is.integer(1, 200).maybe(),
     skip,
   }),
   'agents.log': reading<{ runs: Run[]; items: RunItem[]; before?: number }>().takesOnly(
-    'Gives a page of what an agent did: runs with their items. before leads to older pages.',
+    'Gives a page of what an agent did on this PC: runs with their items. before leads to older pages.',
     { id: is.id, before: is.integer(0).maybe() },
   ),
   'runs.items': reading<RunItem[]>().takes('Lists the steps of a run.', { runId: is.id }),

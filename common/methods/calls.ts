@@ -1,3 +1,4 @@
+import type { CallDevice } from '../calls/call-ids.ts';
 import { type CallSignal, readCallSignal } from '../calls/call-signal.ts';
 import type { CallState } from '../calls/call-state.ts';
 import { is } from '../fields/is.ts';
@@ -13,7 +14,7 @@ export type CallScope = { kind: 'chat' | 'system' } | { kind: 'pick'; members: s
 export interface StartedCall {
   callId: string;
   /** The caller's key in the call. */
-  holder: string;
+  holder: CallDevice;
   /** Another device holds the call. */
   joined?: true;
   /** And that or any other in the call is not the person's: here they hear the agents, and nowhere else. */
@@ -216,7 +217,7 @@ export const callMethods = {
     callId,
     agents: is.texts(20, 128).maybe(),
     people: is.texts(10, 128).maybe(),
-    devices: is.anything().maybe(),
+    devices: is.anything().maybe().unread(),
     alert: is.oneOf<RingAlert>(['sound', 'display']).maybe(),
   }),
   'calls.recent': reading<{ calls: RecentCall[] }>().takesOnly('The last calls, the newest first.', {

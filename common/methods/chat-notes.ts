@@ -15,7 +15,7 @@ export const chatNotesMethods = {
     {
       ...chat,
       text: is.words(maxNotesLength, { allowEmpty: true }).bounded(),
-      baseVersion: is.integer(0).bounded().maybe(),
+      baseVersion: is.integer(0).bounded().maybe().unread(),
       /** Refused when the notes have another version by now. */
       onlyOver: is.integer(0).bounded().maybe(),
     },

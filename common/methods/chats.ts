@@ -69,7 +69,7 @@ export const chatMethods = {
       skip,
     },
   ),
-  'chats.export': reading<ChatExport>().takesOnly(
+  'chats.export': method<ChatExport>().takesOnly(
     'Writes chats with their lines and attachments into a folder of plain files.',
     {
       conversationIds: is.ids(500).bounded().unlisted(),

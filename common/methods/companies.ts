@@ -26,7 +26,7 @@ export const companyMethods = {
   'companies.import': method<OpenedCompany>().takesOnly('Opens a backup or an export as a new company.', {
     path: is.text(4096).about("The absolute path of the backup's folder or of its manifest.json."),
   }),
-  'companies.open': repeatable<OpenedCompany>().takesOnly("Shows a company's window, and makes the company if asked.", {
+  'companies.open': method<OpenedCompany>().takesOnly("Shows a company's window, and makes the company if asked.", {
     id: companyId.orNull().about('Default the first company.'),
     create: is.boolean.maybe(),
     start: is.oneOf(companyStarts).maybe(),

@@ -71,7 +71,7 @@ export const modelMethods = {
     },
   ),
   'abilities.status': reading<Ability[]>().takesOnly('What the company can do right now beyond chatting.', {}),
-  'spend.list': reading<SpendEntry[]>().takesOnly('What agents cost or spent, newest first.', {
+  'spend.list': reading<SpendEntry[]>().takesOnly('What agents cost or spent on this PC, newest first.', {
     agentId: is.id.maybe(),
     since: is.integer(0).maybe(),
     limit: is.integer(1, 1000).maybe(),

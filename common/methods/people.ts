@@ -51,11 +51,14 @@ export const peopleMethods = {
       take: is.boolean,
     },
   ),
-  'people.audit': method<AuditEntry[]>().takes('Lists what was changed about a person and by whom, the newest first.', {
-    id: is.id,
-    limit: is.integer(1, maxAuditEntries).bounded().maybe(),
-    skip,
-  }),
+  'people.audit': method<AuditEntry[]>().takes(
+    'Lists what was changed about a person on this PC and by whom, the newest first.',
+    {
+      id: is.id,
+      limit: is.integer(1, maxAuditEntries).bounded().maybe(),
+      skip,
+    },
+  ),
   'people.chats': method<PersonChatRow[]>().takes("Lists a person's chats with their members, without any message.", {
     id: is.id,
   }),

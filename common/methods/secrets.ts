@@ -77,11 +77,11 @@ export const secretMethods = {
       description,
     },
   ),
-  'secrets.import': repeatable<ImportSummary>().takesOnly(
+  'secrets.import': method<ImportSummary>().takesOnly(
     'Stores the entries of a password export, a .env file or a flat JSON file, given as its text.',
     { text: is.lines(maxImportChars, { allowEmpty: true }), fileName: is.text(260).maybe() },
   ),
-  'secrets.export': repeatable<ExportSummary>().takesOnly(
+  'secrets.export': method<ExportSummary>().takesOnly(
     'Writes the named entries, else all, with their values into a new CSV file in the Downloads folder.',
     { ids: is.ids(10_000).maybe() },
   ),

@@ -42,7 +42,7 @@ export const taskMethods = {
   ),
   'tasks.get': reading<TaskView & { workedMs?: number }>().takes('Gives one task with its to-dos.', {
     id,
-    workedSince: is.integer(0).maybe().about('Also gives how long agents have worked on them since then.'),
+    workedSince: is.integer(0).maybe().about('Also gives how long agents have worked on them on this PC since then.'),
   }),
   'tasks.create': method<TaskView>().takes('Makes a quest or a to-do for "me", "team", an agent or a colleague.', {
     conversationId: id.maybe(),

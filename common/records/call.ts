@@ -1,4 +1,5 @@
 // A call belongs to one chat. It is kept as a quiet status line there, whose `meta.call` is its record.
+import type { CallDevice, CallPersonId } from '../calls/call-ids.ts';
 import type { CallState } from '../calls/call-state.ts';
 import type { VoiceEngineId, VoiceOffer } from './voice-offer.ts';
 
@@ -10,11 +11,7 @@ export interface CallParticipant {
   /** The PC that it belongs to. */
   pc?: string;
   person?: string;
-  /**
-   * "user:<number>": by it calls tell people apart, and it names nobody elsewhere. Of a program that brings somebody else's
-   * sound it is "caller:<name>" or "app:<name>".
-   */
-  personId?: string;
+  personId?: CallPersonId;
   /** Of a colleague: their id in the company. */
   memberId?: string;
 }
@@ -22,7 +19,7 @@ export interface CallParticipant {
 /** A colleague who is called into a running call and has not come. Their own PCs read here that they ring. */
 export interface CalledPerson {
   memberId: string;
-  personId: string;
+  personId: CallPersonId;
   name: string;
   /** Who calls, by name. */
   by: string;
@@ -192,7 +189,7 @@ export interface ListedCall {
   /** Its devices or, among several people, these. */
   device?: string;
   /** The key of the device that holds it. */
-  holder?: string;
+  holder?: CallDevice;
   /** The person may take it over to another of their devices. */
   move?: true;
   /** A colleague's PC holds it. */
@@ -299,7 +296,7 @@ export interface LiveCallState {
   agents: LiveCallAgent[];
   people: LiveCallPerson[];
   caption: CallCaption[];
-  media: { leg: 'device'; holder: string; transport: VoiceTransport };
+  media: { leg: 'device'; holder: CallDevice | ''; transport: VoiceTransport };
   voice?: CallVoice;
   gate?: { pending: boolean };
   floor?: CallFloor;

@@ -38,6 +38,11 @@ export function withMarks(source: string, marks: readonly string[]): string {
   return [plainSource(source), ...marks].join(separator);
 }
 
+/** What an agent names as the source. With the sign before marks in it, an address would end there; so it leads to the same page. */
+export function sourceAsGiven(text: string): string {
+  return text.replaceAll(separator, '%7C');
+}
+
 /** As agents and people read it. */
 export function plainSource(source: string): string {
   return source.split(separator, 1)[0] ?? '';

@@ -38,6 +38,7 @@ export interface SecretFacts {
   tags?: string[];
   /** The site or program it was saved from. */
   source?: string;
+  /** This and the next on this PC alone. */
   uses?: number;
   lastUsedAt?: number;
   /** The agent that made it. */

@@ -51,7 +51,7 @@ export class CompanyPcs {
 
   /** The phones of that person whose app links with PCs, linked now or not. Agents here use those of `humanId` (`phonesForAgents`). */
   phonesOf(personId: string): LinkablePhone[] {
-    const user = personId === this.person() ? this.self()?.user : this.services.numbers.userOf(personId)?.n;
+    const user = this.services.numbers.userOf(personId)?.n;
     const phones = this.store.list({ kinds: ['phone'], whose: 'everybody' });
     return phones.filter(isLinkablePhone).filter((phone) => isOwnDevice(phone, { user }));
   }

@@ -23,7 +23,7 @@ export interface MediaFilter {
 
 /** The rows of the media library; conditions name the `media` table `m` and `files` `f`. */
 export const mediaSelect = `
-  SELECT m.file_id, m.conversation_id, m.kind, m.mime, m.name, m.width, m.height, m.duration_ms, m.pages,
+  SELECT m.file_id, m.conversation_id, m.kind, m.mime, f.name, m.width, m.height, m.duration_ms, m.pages,
     m.description, m.tags, m.described_by, m.described_at, m.created_at, m.updated_at, f.size, m.preview_file_id
   FROM media m JOIN files f ON f.id = m.file_id`;
 
@@ -67,7 +67,7 @@ export function listMedia(db: Database, filter: MediaFilter, viewer: MediaViewer
   }
   const pattern = `%${text.replace(/[\\%_]/g, '\\$&')}%`;
   return db.all(
-    `${mediaSelect} WHERE ${where} AND (m.name LIKE ? ESCAPE '\\' OR m.description LIKE ? ESCAPE '\\') ORDER BY ${newest}`,
+    `${mediaSelect} WHERE ${where} AND (f.name LIKE ? ESCAPE '\\' OR m.description LIKE ? ESCAPE '\\') ORDER BY ${newest}`,
     [...values, pattern, pattern, ...part],
   );
 }

@@ -15,7 +15,7 @@ import {
   whereShownTo,
 } from './media-query.ts';
 
-type NewMedia = Pick<MediaEntry, 'fileId' | 'conversationId' | 'kind' | 'mime' | 'name'> & Omit<MediaFacts, 'pages'>;
+type NewMedia = Pick<MediaEntry, 'fileId' | 'conversationId' | 'kind' | 'mime'> & Omit<MediaFacts, 'pages'>;
 
 const keptNamespace = 'media.kept';
 /** What was in the library like that, and was deleted. The person's other PCs have copies, which go for this alone. */
@@ -23,8 +23,8 @@ const deletedNamespace = 'media.deleted';
 const chatIsGone = 'conversation_id IS NOT NULL AND conversation_id NOT IN (SELECT id FROM conversations)';
 
 /**
- * The table `media` with its full-text index: what is known of a file beyond its bytes. Each PC has its own, with a
- * copy of the name in `files`, which all PCs share; the lines that show the file have further ones.
+ * The table `media` with its full-text index: what is known of a file beyond its bytes. Each PC has its own. The name is that in
+ * `files`, which all PCs share; the lines that show the file have further ones.
  */
 export class MediaRepo {
   readonly #kv: KvStore;
@@ -54,16 +54,23 @@ export class MediaRepo {
   }
 
   /** Says whether the row is new. */
-  insert({ fileId, conversationId, kind, mime, name, width, height, durationMs }: NewMedia, now: number): boolean {
+  insert({ fileId, conversationId, kind, mime, width, height, durationMs }: NewMedia, now: number): boolean {
     return this.db.tx(() => {
       const isNew = this.#changes(
         `INSERT INTO media (file_id, conversation_id, kind, mime, name, width, height, duration_ms, created_at, updated_at)
-         VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?) ON CONFLICT DO NOTHING`,
-        [fileId, orNull(conversationId), kind, mime, name, orNull(width), orNull(height), orNull(durationMs), now, now],
+         SELECT id, ?, ?, ?, name, ?, ?, ?, ?, ? FROM files WHERE id = ? ON CONFLICT DO NOTHING`,
+        [orNull(conversationId), kind, mime, orNull(width), orNull(height), orNull(durationMs), now, now, fileId],
       );
       if (isNew) this.#index(fileId);
       return isNew;
     });
+  }
+
+  /** Two PCs may have stored one content under two names, of which one then holds on both. `media.name` is what the index has. */
+  takeName(fileId: string): void {
+    const sql = `UPDATE media SET name = f.name FROM files f
+      WHERE f.id = media.file_id AND f.id = ? AND f.name <> media.name`;
+    if (this.#changes(sql, [fileId])) this.#index(fileId);
   }
 
   /** Only a row without a chat takes one. */

@@ -33,6 +33,7 @@ import { putDevice, putUser } from './merge/put-entry.ts';
 import { copyPeople } from './merge/take-numbers.ts';
 import { followMovedIds } from './restamp/follow-moved-ids.ts';
 import { userEntries, userEntry } from './user-entries.ts';
+import { userNumberHere } from './user-here.ts';
 
 const fewReads = 16;
 
@@ -107,7 +108,14 @@ export class Numbers {
     });
   }
 
-  userOf(ref: string): UserEntry | undefined {
+  /** By the id that they have in the records here. */
+  userOf(id: string): UserEntry | undefined {
+    const n = userNumberHere(this.db, id);
+    return n === undefined ? this.userByRef(id) : this.user(n);
+  }
+
+  /** By the id that they have in the company's lists. */
+  userByRef(ref: string): UserEntry | undefined {
     const n = userNumberOf(this.db, ref);
     return n === undefined ? this.users().find((user) => user.ref === ref) : this.user(n);
   }

@@ -6,7 +6,7 @@ import type { Database } from '../storage/database.ts';
 import { ownNumbers } from '../storage/numbers/device-numbers.ts';
 import { type UserRecord, userRecord, userRecords } from '../storage/numbers/user-records.ts';
 import { type UserRow, unnamedOwner, userNumberOf, userRows } from '../storage/numbers/user-rows.ts';
-import { isMemberUser } from './member-user.ts';
+import { userNumberHere } from './user-here.ts';
 
 /** The users list, each user as its own record here describes it, else as a peer's list did. */
 export function userEntries(db: Database, profileName: () => string): UserEntry[] {
@@ -32,7 +32,7 @@ function entryReader(db: Database, profileName: () => string, known: Known): (ro
   const ceo = once(() => known.number(humanId) ?? 1);
   const ownUser = ownNumbers(db)?.user ?? ceo();
   const ownName = () => profileName().trim() || known.record(humanId)?.name.trim();
-  const human = once(() => (isMemberUser(db, ownUser) ? ownUser : known.number(humanId)));
+  const human = once(() => userNumberHere(db, humanId));
   const numberOf = (ref: string) => {
     if (ref === ownerEntryId) return ceo();
     return ref === humanId ? human() : known.number(ref);

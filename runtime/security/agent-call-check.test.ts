@@ -96,6 +96,8 @@ test('an agent that lets out more money or words than the person has allowed ask
     ['settings.update', { library: { publish: null } }, true],
     ['files.writePath', write(JSON.stringify(off)), false],
     ['files.writePath', write('{}'), true],
+    // What the app reads past, an editor may have put there.
+    ['files.writePath', write('\uFEFF\u00A0{}'), true],
   ]);
   settings.update({ security: { mode: 'secure', setup: 'yes' } });
   await decide([

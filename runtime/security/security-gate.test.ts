@@ -391,7 +391,7 @@ describe('thirty notes in a folder', () => {
   });
 });
 
-test('an answer that is taken back lets nothing more through', async () => {
+test('an answer that is taken back or used up lets nothing more through', async () => {
   const { services, step, answer } = await secureCompany({ mode: 'trust', money: 'ask', message: 'ask' });
   const signal = AbortSignal.abort();
   const tool = { id: 'post', key: 'k', offered: 'o', name: '"Send" of Post' };
@@ -404,6 +404,13 @@ test('an answer that is taken back lets nothing more through', async () => {
   const [todo] = services.tasks.todos();
   answer('free');
   services.tasks.undo(todo!.id, humanId);
+  expect(await ask()).toBe(false);
+
+  // One that is used up leaves nothing either, where the settings opened a part of the step meanwhile.
+  answer('once');
+  services.settings.update({ security: { money: 'yes' } });
+  expect(await ask()).toBe(true);
+  services.settings.update({ security: { money: 'ask', message: 'yes' } });
   expect(await ask()).toBe(false);
 });
 

@@ -1,7 +1,8 @@
 import { join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
-import { asObject, type JsonObject, tryParseJson } from '../../common/json.ts';
-import { stripJsonComments } from '../../common/settings/parse-settings-text.ts';
+import { asObject, type JsonObject } from '../../common/json.ts';
+import { parseSettingsText } from '../../common/settings/parse-settings-text.ts';
+import { normalizeText } from '../../common/text/normalize-text.ts';
 import { realPathWithin, resolveRealPath } from '../../machine/files/real-path.ts';
 import type { Services } from '../services.ts';
 import { dataEntries } from '../storage/data-entries.ts';
@@ -42,11 +43,11 @@ export function writtenSettingsNeeds(
 ): Need[] {
   const file = resolveRealPath(join(paths.data, dataEntries.settings));
   if (!realPathWithin(file, resolveRealPath(path, paths.workspace))) return [];
-  const written = tryParseJson(stripJsonComments(text));
-  if (!written) return [{ capability: 'accounts' }];
+  const written = parseSettingsText(normalizeText(text));
+  if ('whole' in written) return [{ capability: 'accounts' }];
   const now = settings.get();
-  const movesKeys = !isDeepStrictEqual(asObject(asObject(written).providers), now.providers ?? {});
-  return [...(movesKeys ? [{ capability: 'accounts' } as const] : []), ...loosening(now, written)];
+  const movesKeys = !isDeepStrictEqual(asObject(written.data.providers), now.providers ?? {});
+  return [...(movesKeys ? [{ capability: 'accounts' } as const] : []), ...loosening(now, written.data)];
 }
 
 function loosening(now: unknown, next: unknown): Need[] {

@@ -10,6 +10,7 @@ import { databaseAt } from '../../tests/support/database-at.ts';
 import { emptyMachine } from '../../tests/support/empty-machine.ts';
 import { useFakeTimers } from '../../tests/support/fake-timers.ts';
 import { tempFolder } from '../../tests/support/temp-folder.ts';
+import { callPersonHere } from '../calls/log/call-person.ts';
 import { EngineRegistry } from '../engines/engine-registry.ts';
 import { FakeEngine } from '../engines/fake/fake-engine.ts';
 import { ChatService } from '../org/chats/chat-service.ts';
@@ -106,7 +107,7 @@ test('an update cuts nobody off who talks to an agent on the phone or uses its b
   const chatId = openDirectChat(services, humanId, agent!.id);
   expect(readiness()).toEqual({ ready: true, reasons: [] });
 
-  const seat = { key: 'dev_phone', name: 'Phone', personId: humanId };
+  const seat = { key: 'dev_phone', name: 'Phone', personId: callPersonHere(services) };
   const callId = services.calls.log.start(chatId, seat, new AbortController().signal);
   expect(readiness()).toEqual({ ready: false, reasons: ['1 call is running'] });
   services.calls.log.end(callId);

@@ -5,6 +5,7 @@ import type { NothingElse } from '../../common/nothing-else.ts';
 import { personOrder } from '../../common/org/list-orders.ts';
 import { type AuditEntry, maxAuditEntries, type Person, personFromRow } from '../../common/records/person.ts';
 import type { Database } from './database.ts';
+import type { OnThisPc } from './on-this-pc.ts';
 
 export class PeopleStore {
   constructor(private readonly db: Database) {}
@@ -64,14 +65,15 @@ export class PeopleStore {
   }
 
   /** The newest first. */
-  auditOf(personId: string, limit = 100, skip = 0): AuditEntry[] {
+  auditOf(personId: string, limit = 100, skip = 0): OnThisPc<AuditEntry[]> {
     const sql = 'SELECT * FROM people_audit WHERE person_id = ? ORDER BY at DESC, id DESC LIMIT +? OFFSET +?';
-    return this.db.all(sql, [personId, clamp(limit, 1, maxAuditEntries), skip]).map((row) => ({
+    const onThisPc = this.db.all(sql, [personId, clamp(limit, 1, maxAuditEntries), skip]).map((row) => ({
       at: Number(row.at),
       actor: String(row.actor),
       action: String(row.action),
       details: jsonObject<JsonObject>(row.details) ?? {},
     }));
+    return { onThisPc };
   }
 }
 

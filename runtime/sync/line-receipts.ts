@@ -1,5 +1,5 @@
 import type { LineReceipt } from '../../common/chats/method-answers.ts';
-import { humanId, isPersonId, ownerEntryId } from '../../common/ids.ts';
+import { isPersonId } from '../../common/ids.ts';
 import type { Member } from '../../common/records/conversation.ts';
 import type { Message } from '../../common/records/message.ts';
 import type { DeviceEntry, OwnNumbers } from '../../common/records/numbers.ts';
@@ -62,8 +62,7 @@ function seesOn(
 ): (holders: DeviceEntry[], line: Message) => boolean {
   if (kind !== 'agent') {
     const { numbers } = services;
-    // On a member's PC "human" is that member, and the owner is "human" in the company's lists.
-    const user = memberId === humanId ? self.user : numbers.userOf(memberId === ownerEntryId ? humanId : memberId)?.n;
+    const user = numbers.userOf(memberId)?.n;
     const pages = isPersonId(memberId) ? services.people.tokens.devices(memberId) : [];
     const isShown = ({ createdAt }: Message) =>
       pages.some(({ id, lastSeenAt = 0 }) => lastSeenAt >= createdAt || services.devices.isOnline(id));

@@ -2,24 +2,40 @@ import { expect, test } from 'vitest';
 import type { SharedColumn } from '../../common/records/shared-column.ts';
 import { sharedColumns } from '../../common/records/shared-columns.ts';
 import { databaseAt } from '../../tests/support/database-at.ts';
+import { SpendLedger } from '../models/spend/spend-ledger.ts';
+import type { OnThisPc } from '../storage/on-this-pc.ts';
+import { PeopleStore } from '../storage/people-store.ts';
+import { ScheduleStore } from '../tasks/schedules/schedule-store.ts';
+import { agentActivityLog } from '../turns/journal/agent-activity-log.ts';
+import { RunStore } from '../turns/journal/run-store.ts';
 import { contextColumns } from '../turns/ledger/context-item.ts';
 import { isRecordTable, type SharedTable, sharedTables } from './shared-tables.ts';
 
 /** These travel by kinds of their own. */
 const otherwise = 'devices push_subscriptions secret_groups secrets settings users';
-/** What each PC keeps for itself. A new table needs a decision: here, or in the shared ones. */
+/**
+ * What each PC keeps for itself, and how people and agents are told of it. Their readers say that it is of this PC alone, so
+ * that no sum, list or "never" is taken for the whole company's.
+ */
+const told = {
+  people_audit: PeopleStore.prototype.auditOf,
+  run_items: agentActivityLog,
+  runs: RunStore.prototype.msOn,
+  schedule_runs: ScheduleStore.prototype.recentRuns,
+  spend: SpendLedger.prototype.totals,
+} satisfies Record<string, (...given: never[]) => OnThisPc<unknown>>;
+/** Of these nobody hears as if they were all: they are this PC's own, or an index. A new table needs a decision. */
 const local = `bridges calendar_sources catalog_epoch context_items context_seq drafts engine_sessions
-  feedback knowledge_fts kv managed_paths media media_fts messages_fts meta models people_audit person_uploads run_items
-  runs schedule_runs spend split_groups splits stamp_counters sync_marks sync_seen sync_units sync_waiting tasks_fts
-  team_patterns tokens vector_chunks vector_files wakes`;
+  feedback knowledge_fts kv managed_paths media media_fts messages_fts meta models person_uploads split_groups splits
+  stamp_counters sync_marks sync_seen sync_units sync_waiting tasks_fts team_patterns tokens vector_chunks vector_files wakes`;
 
-test('each table is shared with the other PCs, or known to stay', () => {
+test('each table is shared with the other PCs, or stays, and whoever tells of it says so', () => {
   const db = databaseAt();
   const watched = Object.entries<SharedTable>(sharedTables);
   const shared = watched.flatMap(([name, { table = name, parts = {} }]) => [table, ...Object.keys(parts)]);
   const tables = db.all<{ name: string }>(`SELECT name FROM pragma_table_list
     WHERE schema = 'main' AND type IN ('table', 'virtual') AND name NOT GLOB 'sqlite_*'`);
-  const known = new Set([...shared, ...`${otherwise} ${local}`.split(/\s+/)]);
+  const known = new Set([...shared, ...Object.keys(told), ...`${otherwise} ${local}`.split(/\s+/)]);
   expect(new Set(tables.map(({ name }) => name))).toEqual(known);
 });
 

@@ -3,6 +3,7 @@ import { chatKind } from '../../common/chats/chat-kind.ts';
 import { humanId } from '../../common/ids.ts';
 import { origins } from '../../common/origin.ts';
 import { assigneeOf } from '../../common/tasks/task-state.ts';
+import { hourMs } from '../../common/time/durations.ts';
 import { callers, callMethod } from '../../tests/support/call-method.ts';
 import { testCompany } from '../../tests/support/test-company.ts';
 import { saidBy } from '../memory/words/said-by.ts';
@@ -83,6 +84,8 @@ test('a partner reads what the owner and an agent say to each other, and neither
   const chats = await callMethod(services, 'chats.list', { includeHidden: true });
   expect(chats.find(({ id }) => id === conversationId)).toMatchObject({ ofOthers: true, last: { authorId: ben } });
   await expect(callMethod(services, 'messages.send', { conversationId, body: 'Red' })).rejects.toThrow('two others');
+  const planned = { conversationId, body: 'Red', spec: { at: services.clock.now() + hourMs } };
+  await expect(callMethod(services, 'messages.schedule', planned)).rejects.toThrow('two others');
   for (const id of asks) await expect(answer(id)).rejects.toThrow('two others');
 
   // What they are asked themselves they answer, wherever the question stands.

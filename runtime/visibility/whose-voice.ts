@@ -6,7 +6,10 @@ import { ownersAnswers, type WhoseWords, wordsFor } from './whose-words.ts';
 /** "person-mic" and "person" are the person; "caller:<name>" and "app:<name>" come through the Audio Port. */
 export type SpeechSource = 'person-mic' | 'person' | `caller:${string}` | `app:${string}`;
 
-export function isPersonSource(source: SpeechSource): boolean {
+/** Of somebody whose sound a program brings. */
+export type StrangersSource = Exclude<SpeechSource, 'person-mic' | 'person'>;
+
+export function isPersonSource(source: SpeechSource): source is 'person-mic' | 'person' {
   return source === 'person-mic' || source === 'person';
 }
 

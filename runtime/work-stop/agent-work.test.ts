@@ -8,7 +8,7 @@ import { callers, callMethod } from '../../tests/support/call-method.ts';
 import { toolsOf } from '../../tests/support/call-tool.ts';
 import { testDevice } from '../../tests/support/numbered-pc.ts';
 import { settled, testTurns } from '../../tests/support/test-turns.ts';
-import { callPersonId } from '../calls/log/person-id.ts';
+import { callPersonHere } from '../calls/log/call-person.ts';
 import { ringPerson } from '../calls/ring/ring-request.ts';
 import { Subconscious } from '../memory/companion/subconscious.ts';
 import { callAsGuest } from '../tools/guest-call.ts';
@@ -54,7 +54,7 @@ const kinds: Record<AgentWork, (company: Company) => Work> = {
     services.settings.update({ calls: { floor: { mode: 'on' } } });
     const { log, live } = services.calls;
     const room = chat([ben, ida]);
-    const seat = { key: 'pc', name: 'This PC', personId: callPersonId(services) };
+    const seat = { key: 'pc', name: 'This PC', personId: callPersonHere(services) };
     const call = live.hub.need(log.start(room, seat, new AbortController().signal));
     const addressed = vi.spyOn(live.toAgents, 'addressed');
     return {

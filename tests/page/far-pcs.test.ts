@@ -30,6 +30,8 @@ test('work on the person’s other PC shows here with its PC, and Stop reaches i
   await expect.poll(() => laptop.call('agents.activity')).toEqual([]);
   await line.waitFor({ state: 'detached' });
 
+  await page.evaluate((id) => (location.hash = `/team/${id}/work`), agentId);
+  await page.getByRole('heading', { name: /^Activity log on (this|your) PC/ }).waitFor();
   await page.evaluate((id) => (location.hash = `/team/${id}`), agentId);
   const choice = page.getByRole('combobox', { name: /PC .* runs on/ });
   await choice.waitFor();

@@ -69,6 +69,11 @@ export function agentLine({ role, ofCompany }: Pick<Agent, 'role' | 'ofCompany'>
   return presentTexts([ofCompany && 'Company', role]).join(' · ');
 }
 
+/** For a text about what the PC of this page alone knows, as the table `told` in `shared-tables.test.ts` has it. */
+export function useOnThisPc(): string {
+  return companyPcs(deviceList.use()).length > 1 ? pcText(' on this PC') : '';
+}
+
 /** Who looks after what the app itself has for this page's person. */
 export const ownManager = computed(() => topManager(ownAgentList.value));
 

@@ -57,7 +57,7 @@ const written = (externalId: string) => ({ externalId, startAt: 0, endAt: hourMs
 const saved = (externalId: string) => ({ entry: written(externalId), tellsOthers: false });
 
 test.each<[string, CalendarSource[], string]>([
-  ['none', [], 'No calendar can take appointments yet. Connect Google, Microsoft or iCloud first'],
+  ['none', [], 'No calendar connected on this PC can take appointments yet. Connect Google, Microsoft or iCloud first'],
   ['a link', [source('a', { kind: 'ics' })], 'The calendar link is read only (added by link). Connect'],
   [
     'a link and an expired sign-in',

@@ -78,7 +78,7 @@ export class MeetingWriter {
     const closest = sources.find(({ kind }) => kind !== 'ics') ?? sources[0];
     if (closest) return { reason: this.whyNot(closest) ?? '' };
     if (sourceId) return { reason: 'No connected calendar with this id (calendar.connect list shows them).' };
-    return { reason: `No calendar can take appointments yet. ${connectHint}` };
+    return { reason: `No calendar connected on this PC can take appointments yet. ${connectHint}` };
   }
 
   async put(ownerId: string, input: MeetingInput, look: LookAgain, sourceId?: string): Promise<Written<CalendarEntry>> {

@@ -35,8 +35,11 @@ export async function answerCalendarAsk(services: Services, request: unknown, ca
   await services.calendarSources.freshen();
   const here = calendarHere(services, humanId, span.startAt, span.endAt);
   const asked = { from: span.startAt, to: span.endAt };
+  const connects = () => services.calendarSources.list(humanId).some(({ visible }) => visible) || undefined;
   // The person's own PCs ask each of them.
-  const answer = services.pcs.isOwnPc(caller.id) ? here : forOthers(await withOwnPcs(services, here, asked));
+  const answer = services.pcs.isOwnPc(caller.id)
+    ? { ...here, connects: connects() }
+    : forOthers(await withOwnPcs(services, here, asked));
   const role = services.pcs.roleOf(caller);
   // An employee's PC hears when its manager is busy, never with what.
   if (op === 'busy' || role === 'employee') return answer;

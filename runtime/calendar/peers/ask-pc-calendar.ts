@@ -36,7 +36,7 @@ export async function askPcCalendar(
 }
 
 /** The other PC may run another version. */
-function readAnswer({ tz, hours, bufferMin, busy, fixed, unread, entries }: JsonObject): BusyAnswer {
+function readAnswer({ tz, hours, bufferMin, busy, fixed, unread, connects, entries }: JsonObject): BusyAnswer {
   const { start, end } = asObject(hours);
   const buffer = Number(bufferMin);
   return eachField<BusyAnswer>({
@@ -48,6 +48,7 @@ function readAnswer({ tz, hours, bufferMin, busy, fixed, unread, entries }: Json
     unread: Array.isArray(unread)
       ? unread.slice(0, maxUnread).map((name) => firstChars(asText(name), maxTitle) || someCalendar)
       : undefined,
+    connects: connects === true || undefined,
     entries: Array.isArray(entries) ? readEntries(entries) : undefined,
   });
 }

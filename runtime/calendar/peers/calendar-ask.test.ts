@@ -49,12 +49,13 @@ test('a linked PC learns what its place in the company allows, and books only fr
 test('what only another PC of the person reads is taken time too, for agents and for colleagues', async () => {
   const there = { startAt: endAt, endAt: endAt + hourMs };
   const asked: unknown[] = [];
+  let isOnline = true;
   const devices: StandIns['devices'] = {
-    isOnline: () => true,
+    isOnline: () => isOnline,
     call: async (pc, _, request) => {
       asked.push(pc);
       const entries = asObject(request).op === 'list' && { entries: [{ title: 'Board', kind: 'event', ...there }] };
-      return { tz: 'UTC', busy: [there], fixed: [there], ...entries };
+      return { tz: 'UTC', busy: [there], fixed: [there], connects: true, ...entries };
     },
   };
   const { services, ann } = await danasCompany({ devices });
@@ -73,6 +74,10 @@ test('what only another PC of the person reads is taken time too, for agents and
 
   const dana = calendarWho(services, 'human', () => 'Dana');
   expect(await targetCalendar(services, dana, window)).toMatchObject({ busy: [there] });
+  // Hours that it had taken must not look free while it is off.
+  isOnline = false;
+  const unread = ["Calendars on dev_own00001, which can't be reached"];
+  expect(await targetCalendar(services, dana, window)).toMatchObject({ busy: [], unread });
 });
 
 test('a PC that was not used for days reads its connected calendars before it answers', async () => {

@@ -15,6 +15,8 @@ interface Asked {
 
 /** Each may have to read its calendars first. */
 const waitMs = 12 * secondMs;
+/** By PC, whether calendars were connected there when it was last asked. */
+const connected = 'calendar.connected-there';
 
 /** The person's time with what their other PCs know of it: each reads the calendars that were connected there. */
 export async function withOwnPcs(services: Services, here: BusyAnswer, asked: Asked): Promise<BusyAnswer> {
@@ -29,18 +31,18 @@ export async function withOwnPcs(services: Services, here: BusyAnswer, asked: As
   });
 }
 
-/** Those that cannot be reached now say nothing. */
+/** One that cannot be reached now leaves its calendars unread. Without any there, it says nothing. */
 export async function askOwnPcs(
   services: Services,
   op: 'busy' | 'list',
   { from, to, signal }: Asked,
 ): Promise<{ pc: string; answer: BusyAnswer }[]> {
-  const { pcs, devices, log } = services;
+  const { pcs, devices, log, kv, clock } = services;
   const self = pcs.self();
   // Another CEO's PC keeps the company's records too, but its calendars are theirs.
-  const online = pcs.own().filter((pc) => isOwnDevice(pc, self) && devices.isOnline(pc.id));
+  const own = pcs.own().filter((pc) => isOwnDevice(pc, self));
   const answers = await Promise.all(
-    online.map(({ id: deviceId, name: pc }) => {
+    own.map(async ({ id: deviceId, name: pc }) => {
       const timeUp = AbortSignal.timeout(waitMs);
       const ask = () =>
         askPcCalendar(
@@ -49,10 +51,19 @@ export async function askOwnPcs(
           { op, from, to },
           signal ? AbortSignal.any([signal, timeUp]) : timeUp,
         );
-      return guardedAsync(log, 'calendars of another PC not read', ask, { deviceId });
+      const failure = 'calendars of another PC not read';
+      const answer = devices.isOnline(deviceId) ? await guardedAsync(log, failure, ask, { deviceId }) : undefined;
+      if (!answer) return kv.has(connected, deviceId) ? { pc, answer: unreadOn(pc) } : [];
+      if (!answer.connects) kv.delete(connected, deviceId);
+      else if (!kv.has(connected, deviceId)) kv.set(connected, deviceId, true, clock.now());
+      return { pc, answer };
     }),
   );
-  return answers.flatMap((answer, at) => (answer ? { pc: online[at]?.name ?? '', answer } : []));
+  return answers.flat();
+}
+
+function unreadOn(pc: string): BusyAnswer {
+  return { tz: 'UTC', bufferMin: 0, busy: [], fixed: [], unread: [`Calendars on ${pc}, which can't be reached`] };
 }
 
 /** Most of it is the same on all PCs. */

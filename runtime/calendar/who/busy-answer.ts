@@ -14,6 +14,8 @@ export interface BusyAnswer {
   fixed: TimeSpan[];
   /** The names of calendars whose appointments may be missing. */
   unread?: string[];
+  /** To the person's other PCs: calendars were connected on this one, so without it their hours are not known. */
+  connects?: true;
   /** What others may read of the entries. */
   entries?: SharedEntry[];
 }

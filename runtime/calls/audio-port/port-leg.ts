@@ -7,7 +7,7 @@ import type { PortSource } from './control-frame.ts';
 
 /** It joins calls, and neither answers a ring nor takes a call over: only people do. */
 export function audioPortSeat(source: PortSource): CallSeat {
-  const seat = { key: audioPortKey, name: 'Audio Port', personId: '' };
+  const seat = { key: audioPortKey, name: 'Audio Port', personId: undefined };
   return isPersonSource(source) ? seat : { ...seat, stranger: source };
 }
 

@@ -1,11 +1,12 @@
 import { callParticipants } from '../../../common/calls/call-participants.ts';
 import { humanId } from '../../../common/ids.ts';
 import type { CallParticipant, CallRecord, LiveCallPerson, LiveCallState } from '../../../common/records/call.ts';
+import type { CallTeam } from './hub-needs.ts';
 
 /** The people of a call with their devices, the PC's owner always among them, and those who are called into it. */
 export function callPeople(
   record: CallRecord,
-  { id: ownId = humanId, ...owner }: { id?: string; name: string; personId?: string },
+  { id: ownId = humanId, ...owner }: ReturnType<CallTeam['person']>,
   now: number,
 ): LiveCallPerson[] {
   const hasEnded = record.endedAt !== undefined;

@@ -1,3 +1,4 @@
+import type { CallPersonId } from '../../../common/calls/call-ids.ts';
 import type { CallRecord, LiveCallState } from '../../../common/records/call.ts';
 import type { Clock } from '../../../common/time/clock.ts';
 import type { Timers } from '../../../common/time/timers.ts';
@@ -21,7 +22,7 @@ export interface CallTeam {
   /** The chat's agents, without archived ones and those who left. The one who leads it comes first. */
   agentsOf(conversationId: string): { id: string; name: string }[];
   nameOf(agentId: string): string;
-  person(): { id?: string; name: string; personId?: string };
+  person(): { id?: string; name: string; personId?: CallPersonId };
 }
 
 export interface HubNeeds {

@@ -1,5 +1,5 @@
 import { callCostUsd } from '../../../common/calls/call-cost.ts';
-import { callKey } from '../../../common/calls/call-participants.ts';
+import { callKey } from '../../../common/calls/call-ids.ts';
 import { callStateAt } from '../../../common/calls/call-state.ts';
 import type { CallRecord, CallVoice, LiveCallState } from '../../../common/records/call.ts';
 import { wasThere } from './attendance.ts';

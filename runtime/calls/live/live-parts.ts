@@ -15,8 +15,8 @@ import { ChatRows } from '../hub/chat-rows.ts';
 import type { LiveCall } from '../hub/live-call.ts';
 import { isCallsChat, whyNotInCall } from '../log/call-chat.ts';
 import { withLines } from '../log/call-lines.ts';
+import { callPersonHere } from '../log/call-person.ts';
 import type { CallService } from '../log/call-service.ts';
-import { callPersonId } from '../log/person-id.ts';
 import { outsideRequest } from '../voices/outside-texts.ts';
 import { voiceBrief } from '../words/brief/voice-brief.ts';
 import { boundLiveCall, isForNearby } from '../words/nearby-words.ts';
@@ -161,7 +161,7 @@ export class LiveParts {
           return [...agents.filter(({ id }) => id === lead), ...agents.filter(({ id }) => id !== lead)];
         },
         nameOf: (id) => knownMemberName(services, id) ?? id,
-        person: () => ({ id: services.pcs.person(), name: nameHere(services), personId: callPersonId(services) }),
+        person: () => ({ id: services.pcs.person(), name: nameHere(services), personId: callPersonHere(services) }),
       },
       publish: (state) => bus.emit('calls.state', state),
       answers: (chatId) => answeredNow(services, chatId),

@@ -1,10 +1,10 @@
-import { callKey, callParticipants, isCallParticipant } from '../../../common/calls/call-participants.ts';
+import { callKey, windowAddress } from '../../../common/calls/call-ids.ts';
+import { callParticipants, isCallParticipant } from '../../../common/calls/call-participants.ts';
 import { type CallSignal, readCallSignal } from '../../../common/calls/call-signal.ts';
 import { withLeaving, withoutOneOfTwo } from '../../../common/calls/record-devices.ts';
 import { dropUndefined } from '../../../common/columns.ts';
 import { linkRole } from '../../../common/devices/link-role.ts';
 import { errorText, OstrelError, throwBadRequest } from '../../../common/errors.ts';
-import { humanId } from '../../../common/ids.ts';
 import { asObject, asText } from '../../../common/json.ts';
 import type { CallParticipant, CallRecord } from '../../../common/records/call.ts';
 import { minuteMs, secondMs } from '../../../common/time/durations.ts';
@@ -15,6 +15,7 @@ import type { Services } from '../../services.ts';
 import { refuseFlood } from '../../visibility/bring-limit.ts';
 import { callForMember } from '../ring/call-at-company.ts';
 import { stayOut } from '../ring/stays-out.ts';
+import { callPersonAt } from './call-person.ts';
 import type { CallService } from './call-service.ts';
 import { joinNoteLine, readJoinNote } from './join-note.ts';
 
@@ -50,16 +51,17 @@ export class CallPeers {
 
   /** Only this PC's own window has any, while it is in the call. */
   of(chatId: string, callId: string, key: string): { me: string; peers: CallPeer[] } {
-    const me = this.calls.who(key);
+    const window = this.calls.who(key);
+    const me = windowAddress(window);
     const found = this.calls.rows.find(chatId, callId);
-    if (key !== windowKey || found?.state !== 'running' || !isCallParticipant(found.record, me))
+    if (key !== windowKey || found?.state !== 'running' || !isCallParticipant(found.record, window))
       return { me, peers: [] };
     const { pcs } = this.services;
     const colleagues = new Set(pcs.linked().flatMap(({ id }) => (pcs.isOwnPc(id) ? [] : id)));
     const windows = callParticipants(found.record).filter(
       ({ participant, pc = '' }) => participant === `device:${windowKey}` && colleagues.has(pc),
     );
-    const peers = new Map(windows.map((peer) => [callKey(peer), peer.person ?? peer.name]));
+    const peers = new Map(windows.map((peer) => [windowAddress(callKey(peer)), peer.person ?? peer.name]));
     return { me, peers: [...peers].map(([id, name]) => ({ id, name })) };
   }
 
@@ -148,8 +150,9 @@ export class CallPeers {
     }
 
     if (given.op === 'declined') {
-      const member = services.pcs.isOwnPc(caller) ? humanId : (services.pcs.store.get(caller)?.personId ?? '');
-      stayOut(services, callId, member, { end: 'declined' });
+      const who = callPersonAt(services, caller);
+      const called = found.record.called?.find(({ personId }) => personId === who);
+      if (called) stayOut(services, callId, called.memberId, { end: 'declined' });
       return { ok: true };
     }
 
@@ -173,10 +176,14 @@ export class CallPeers {
   /** Whose device it is stands in this company's lists: a member's PC could name the owner. */
   #asKnown({ person, personId, memberId: _, ...device }: CallParticipant, caller: string): CallParticipant {
     const { pcs, people } = this.services;
-    const { personId: member = '', name = '', user } = pcs.store.get(caller) ?? {};
+    const { personId: member = '', name = '' } = pcs.store.get(caller) ?? {};
     if (!member) return dropUndefined({ ...device, person, personId });
-    const known = user === undefined ? undefined : `user:${user}`;
-    return dropUndefined({ ...device, person: people.nameOf(member) ?? name, personId: known, memberId: member });
+    const known = {
+      person: people.nameOf(member) ?? name,
+      personId: callPersonAt(this.services, caller),
+      memberId: member,
+    };
+    return dropUndefined({ ...device, ...known });
   }
 
   /** A member's PC speaks only about the chats that its person is in. */
@@ -239,9 +246,10 @@ export class SignalRoad {
     if (!data || (pcOf(from) !== caller && !isPassedOn)) refuse();
     // Elsewhere the record may not have heard yet who has come.
     const holds = record.pc === self;
-    if (holds && ![from, to].every((key) => isCallParticipant(record, key))) refuse();
+    const windows = callParticipants(record).map((device) => windowAddress(callKey(device)));
+    if (holds && ![from, to].every((window) => windows.includes(window))) refuse();
     const heard = { conversationId: asText(sent.conversationId), callId: record.id, from, data };
-    const isForHere = to === callKey({ pc: self, participant: 'device:pc' });
+    const isForHere = to === windowAddress(callKey({ pc: self, participant: 'device:pc' }));
     if (!isForHere && (!holds || pcOf(to) === self)) refuse();
     // The one that passes them on calls for many: a flood must not keep the others' away.
     if (!this.#taken.take(`${pcOf(from)} ${to}`))

@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { callPerson } from '../../../common/calls/call-ids.ts';
 import { humanId } from '../../../common/ids.ts';
 import type { CallRecord } from '../../../common/records/call.ts';
 import { secondMs } from '../../../common/time/durations.ts';
@@ -27,7 +28,7 @@ test('a call passes from device to device, and ends with the last one', async ()
 
   calls.attach(chatId, id, seat('pc'), { signal, move: true });
   expect(now()).toBe('pc');
-  calls.attach(chatId, id, seat('guest', 'user:9'), { signal, move: true });
+  calls.attach(chatId, id, seat('guest', callPerson('user:9')), { signal, move: true });
   expect(now()).toBe('pc guest');
 
   calls.end(id, 'guest');
@@ -112,8 +113,8 @@ test('only the person answers a ring', async () => {
   const record: CallRecord = { id: 'call_1', ...by, startedAt: now, lines: [], ring };
   calls.rows.post(chatId, 'Ida calls: The door', record);
 
-  const answer = (personId?: string) => calls.attach(chatId, 'call_1', seat('phone', personId), { signal });
-  expect(() => answer('')).toThrow('Only the person answers a ring.');
+  const answer = (from = seat('phone')) => calls.attach(chatId, 'call_1', from, { signal });
+  expect(() => answer({ ...seat('phone'), personId: undefined })).toThrow('Only the person answers a ring.');
   expect(answer()).toMatchObject({ kind: 'answer', holder: calls.who('phone'), taken: { answered: true } });
   expect([calls.row(chatId, 'call_1').record.ring?.answeredAt, told]).toEqual([now, ['began']]);
 });

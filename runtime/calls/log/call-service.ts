@@ -1,4 +1,5 @@
-import { callKey, callParticipants, isCallParticipant } from '../../../common/calls/call-participants.ts';
+import { type CallDevice, callKey } from '../../../common/calls/call-ids.ts';
+import { callParticipants, isCallParticipant } from '../../../common/calls/call-participants.ts';
 import { isCallOpen } from '../../../common/calls/call-state.ts';
 import { withLeft, withShare, withSummary } from '../../../common/calls/record-changes.ts';
 import { heldBy, withArrived } from '../../../common/calls/record-devices.ts';
@@ -9,6 +10,7 @@ import { type Timers, unrefTimers } from '../../../common/time/timers.ts';
 import type { Services } from '../../services.ts';
 import type { CallSeat } from '../call-seat.ts';
 import { requireCallChat } from './call-chat.ts';
+import { callPersonHere } from './call-person.ts';
 import { type CallRow, CallRows } from './call-rows.ts';
 import { followCallLines } from './follow-call-lines.ts';
 import { sendJoinNote } from './join-note.ts';
@@ -16,7 +18,6 @@ import { LeftOpenCalls } from './left-open-calls.ts';
 import { LostPcs } from './lost-pcs.ts';
 import { type EndListener, type OpenCall, OpenCalls, type StartListener } from './open-calls.ts';
 import { participantOf } from './participant.ts';
-import { callPersonId } from './person-id.ts';
 import { sharesOf } from './shares.ts';
 
 interface StartOptions {
@@ -29,7 +30,7 @@ interface StartOptions {
 interface Taken {
   callId: string;
   /** The key of the device that holds the call now. */
-  holder: string;
+  holder: CallDevice;
   /** A ring was answered. */
   answered: boolean;
   record: CallRecord;
@@ -39,7 +40,7 @@ interface Attached {
   kind: CallAction;
   callId: string;
   /** The asking device's key in the call. */
-  holder: string;
+  holder: CallDevice;
   taken?: Taken;
 }
 
@@ -89,7 +90,7 @@ export class CallService {
   /** A call of somebody at another PC, which this one holds. No device is in it yet. */
   openFor(chatId: string, caller: string): string {
     const name = this.services.pcs.self()?.name ?? 'This PC';
-    const seat = { key: 'pc', name, personId: callPersonId(this.services) };
+    const seat = { key: 'pc', name, personId: callPersonHere(this.services) };
     const record: CallRecord = { ...this.#newRecord(seat), holderOut: true };
     const row = this.rows.post(chatId, `Call from ${caller}`, record);
     this.#open.takeUp({ row, record, state: 'running' });
@@ -150,7 +151,7 @@ export class CallService {
   }
 
   /** Adds the device beside the holder, and gives its key in the call. */
-  joinDevice(chatId: string, callId: string, seat: CallSeat, signal: AbortSignal): string {
+  joinDevice(chatId: string, callId: string, seat: CallSeat, signal: AbortSignal): CallDevice {
     const found = this.row(chatId, callId);
     const { row, record, state } = found;
     if (state !== 'running') throw new OstrelError('conflict', 'The call is not running.', { details: { callId } });
@@ -195,12 +196,12 @@ export class CallService {
   }
 
   /** The key that a device of this PC has in calls. */
-  who(key: string): string {
+  who(key: string): CallDevice {
     return callKey({ pc: this.services.pcs.self()?.id, participant: `device:${key}` });
   }
 
   /** The key of the device that holds a call of this PC. */
-  holder(callId: string): string | undefined {
+  holder(callId: string): CallDevice | undefined {
     const call = this.#open.get(callId);
     const record = call?.held ? this.rows.byId(call.rowId)?.record : undefined;
     return record && callKey(record);

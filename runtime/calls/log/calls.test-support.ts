@@ -5,8 +5,9 @@ import { testDevice } from '../../../tests/support/numbered-pc.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
 import type { Services } from '../../services.ts';
 import type { TestPc } from '../../sync/kinds/two-pcs.test-support.ts';
+import type { CallSeat } from '../call-seat.ts';
 import { Calls } from '../calls.ts';
-import { callPersonId } from './person-id.ts';
+import { callPersonHere } from './call-person.ts';
 
 /** The calls of a PC, whose devices come and go as the test says. */
 export function callsOn(services: TestPc) {
@@ -22,7 +23,7 @@ export function callsOn(services: TestPc) {
     timers,
     /** What listeners were told. */
     told,
-    seat: (key: string, personId = callPersonId(services)) => ({ key, name: `the ${key}`, personId }),
+    seat: (key: string, personId = callPersonHere(services)): CallSeat => ({ key, name: `the ${key}`, personId }),
   };
 }
 

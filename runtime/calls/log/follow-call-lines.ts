@@ -1,4 +1,5 @@
-import { callKey, isCallParticipant } from '../../../common/calls/call-participants.ts';
+import { callKey } from '../../../common/calls/call-ids.ts';
+import { isCallParticipant } from '../../../common/calls/call-participants.ts';
 import { withJoining, withLeaving, withoutOneOfTwo } from '../../../common/calls/record-devices.ts';
 import { isCallRecord } from '../../../common/chats/call-lines.ts';
 import type { CallRecord } from '../../../common/records/call.ts';

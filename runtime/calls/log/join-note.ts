@@ -1,3 +1,4 @@
+import { storedCallPerson } from '../../../common/calls/call-ids.ts';
 import { eachField } from '../../../common/columns.ts';
 import { systemId } from '../../../common/ids.ts';
 import { asObject, asText } from '../../../common/json.ts';
@@ -65,7 +66,7 @@ export function readJoinNote(given: unknown): JoinNote | undefined {
       name: firstChars(name, 60),
       pc: asText(pc) || undefined,
       person: firstChars(asText(person), 60) || undefined,
-      personId: firstChars(asText(personId), 80) || undefined,
+      personId: asText(personId) ? storedCallPerson(firstChars(asText(personId), 80)) : undefined,
       memberId: firstChars(asText(memberId), 80) || undefined,
     }),
     left: left === true,

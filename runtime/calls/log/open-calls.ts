@@ -1,4 +1,5 @@
-import { callKey, isCallParticipant } from '../../../common/calls/call-participants.ts';
+import { callKey } from '../../../common/calls/call-ids.ts';
+import { isCallParticipant } from '../../../common/calls/call-participants.ts';
 import { withoutHolder, withoutOneOfTwo } from '../../../common/calls/record-devices.ts';
 import { keepNewest } from '../../../common/keep-newest.ts';
 import type { CallParticipant, CallRecord } from '../../../common/records/call.ts';

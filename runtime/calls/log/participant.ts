@@ -1,3 +1,4 @@
+import { callPerson } from '../../../common/calls/call-ids.ts';
 import { dropUndefined } from '../../../common/columns.ts';
 import type { CallParticipant } from '../../../common/records/call.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
@@ -16,6 +17,6 @@ export function participantOf(
     name,
     pc: pcs.self()?.id,
     person: person || undefined,
-    personId: stranger ?? (personId || undefined),
+    personId: stranger === undefined ? personId : callPerson(stranger),
   });
 }

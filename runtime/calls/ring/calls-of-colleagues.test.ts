@@ -1,8 +1,9 @@
 import { expect, onTestFinished, test } from 'vitest';
-import { callKey } from '../../../common/calls/call-participants.ts';
+import { callKey } from '../../../common/calls/call-ids.ts';
 import { humanId } from '../../../common/ids.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { callMethod } from '../../../tests/support/call-method.ts';
+import { settleDeviceRelations } from '../../devices/company/relations.ts';
 import { openDirectChat } from '../../org/chats/direct/open-direct-chat.ts';
 import { CompanyOfMembers, type PlayedPc } from '../../sync/members/company-of-members.test-support.ts';
 import { Calls } from '../calls.ts';
@@ -141,6 +142,32 @@ test('a call that comes to nothing says so by name, whoever is out of reach', as
   await expect(start(anns)).rejects.toThrow("The company's PC cannot be reached right now, so nobody was called.");
   const rows = home.services.chats.messages(conversationId).filter(({ meta }) => meta.call);
   expect(rows).toHaveLength(3);
+});
+
+test('the owner and a partner call each other, and whoever declines is named', async () => {
+  const { company, home, office } = await annAndBob();
+  const carl = home.services.people.save({ name: 'Carl', role: 'ceo' }).id;
+  const carls = await company.join(home, 'carls', carl);
+  for (const { services } of [home, office]) settleDeviceRelations(services);
+  carls.services.calls.stop();
+  new Calls(carls.services, company.timers).reconcile();
+  onTestFinished(() => carls.services.calls.stop());
+  await company.meet();
+  const { id: conversationId } = await callMethod(home.services, 'chats.direct', { memberId: carl });
+  await company.settle();
+  for (const [caller, called, name] of [
+    [home, carls, 'Carl'],
+    [carls, home, 'A colleague'],
+  ] as const) {
+    const begun = callMethod(caller.services, 'calls.start', { conversationId });
+    await company.settle();
+    const { callId } = await begun;
+    await company.settle();
+    expect(await listed(called)).toMatchObject([['ringing', expect.any(String), 'person']]);
+    await callMethod(called.services, 'calls.decline', { callId });
+    await company.settle();
+    expect(caller.services.chats.messages(conversationId).at(-1)?.body).toBe(`${name} declined the call.`);
+  }
 });
 
 test('two who call each other at the same time are in one call', async () => {

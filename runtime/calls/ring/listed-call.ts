@@ -1,4 +1,5 @@
-import { callKey, callNames, callParticipants } from '../../../common/calls/call-participants.ts';
+import { type CallPersonId, callKey } from '../../../common/calls/call-ids.ts';
+import { callNames, callParticipants } from '../../../common/calls/call-participants.ts';
 import { isSaid } from '../../../common/chats/call-lines.ts';
 import { dropUndefined } from '../../../common/columns.ts';
 import type {
@@ -21,7 +22,7 @@ import { phoneAlerts } from './ring-alerts.ts';
 export function listedCall(
   services: Services,
   { row, record, state }: CallRow,
-  { personId, present, alert }: { personId?: string; present: readonly string[]; alert?: RingAlert },
+  { personId, present, alert }: { personId?: CallPersonId; present: readonly string[]; alert?: RingAlert },
 ): ListedCall {
   const { ring, lines } = record;
   const nameOf = (id: string) => knownMemberName(services, id) ?? 'Agent';
@@ -68,7 +69,7 @@ export function ringOf({ agentId = '', why, until, alert }: CalledPerson): CallR
 function running(
   services: Services,
   record: CallRecord,
-  personId: string | undefined,
+  personId: CallPersonId | undefined,
   present: readonly string[],
 ): Partial<ListedCall> {
   const { pcs } = services;

@@ -6,7 +6,7 @@ import type { PushTarget } from '../../devices/push/web-push.ts';
 import type { Services } from '../../services.ts';
 import { knownMemberName } from '../../visibility/member-names.ts';
 import type { LiveCall } from '../hub/live-call.ts';
-import { callPersonId } from '../log/person-id.ts';
+import { callPersonOf } from '../log/call-person.ts';
 import { alertNow } from './ring-alerts.ts';
 import { personsTargets, pushRing, type RungTarget, ringBody, ringMs, ringTag } from './ring-push.ts';
 import { stayOut } from './stays-out.ts';
@@ -67,7 +67,7 @@ export async function ringIntoCall(
   call: LiveCall,
   { personId: given, ...wish }: Wish & { personId: string },
 ): Promise<{ person: string; devices: string[] } | { why: string }> {
-  const { chats, agents, numbers } = services;
+  const { chats, agents } = services;
   const { why = calledText, alert = 'sound', agentId } = wish;
   const { conversationId, people: inCall } = call.state;
   const id = given.toLowerCase();
@@ -84,8 +84,7 @@ export async function ringIntoCall(
   if ('why' in ringable) return ringable;
   const caller = agentId === undefined ? undefined : (agents.get(agentId)?.name ?? 'An agent');
   const by = wish.by ?? caller ?? knownMemberName(services, services.pcs.person()) ?? 'A colleague';
-  const personId = isOwner ? callPersonId(services) : `user:${numbers.userOf(memberId)?.n}`;
-  const called = { memberId, name, by, why, alert, personId };
+  const called = { memberId, name, by, why, alert, personId: callPersonOf(services, memberId) };
   await ringFor(services, call, { ...called, ...(agentId !== undefined && { agentId }) }, ringable);
   return { person: memberId, devices: ringable.names };
 }

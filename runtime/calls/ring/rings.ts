@@ -11,9 +11,9 @@ import type { Services } from '../../services.ts';
 import { isClosedHere } from '../../sync/members/companys-part.ts';
 import { wordsOfChat } from '../../turns/input/words-of.ts';
 import { lastingWords, wordsFor } from '../../visibility/whose-words.ts';
+import { callPersonHere } from '../log/call-person.ts';
 import type { CallRow } from '../log/call-rows.ts';
 import type { CallService } from '../log/call-service.ts';
-import { callPersonId } from '../log/person-id.ts';
 import { calledIntoCall, listedCall, ringOf } from './listed-call.ts';
 import { MissedRings } from './missed-rings.ts';
 import { alertHere, alertInPages, ringerName, ringNotice, ringOver } from './ring-alerts.ts';
@@ -175,7 +175,7 @@ export class Rings {
   }
 
   /** What rings or runs now. */
-  live(personId = callPersonId(this.services)): ListedCall[] {
+  live(personId = callPersonHere(this.services)): ListedCall[] {
     return [...this.#inState('ringing'), ...this.#inState('running')].map((followed) => {
       const { present = [], ring } = followed.record;
       const called = this.#calledInto(followed);
@@ -284,14 +284,14 @@ export class Rings {
   /** A colleague, or an agent of theirs, calls this PC's person into the running call. */
   #calledInto(call: CallRow): CalledPerson | undefined {
     if (call.state !== 'running' || this.#hasPerson(call.record)) return undefined;
-    const own = callPersonId(this.services);
+    const own = callPersonHere(this.services);
     const now = this.services.clock.now();
     const rings = (called: CalledPerson) => called.until > now && !this.#declined.includes(endOf(call, called));
     return call.record.called?.find((called) => called.personId === own && rings(called));
   }
 
   #hasPerson(record: CallRecord): boolean {
-    const own = callPersonId(this.services);
+    const own = callPersonHere(this.services);
     return callParticipants(record).some(({ personId }) => personId === own);
   }
 

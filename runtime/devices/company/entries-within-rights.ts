@@ -33,7 +33,7 @@ export function rowWithinRights(
   const signer = liveDevice(numbers, by);
   if (signer?.kind !== 'pc' || by === device.key) return undefined;
   if (ceoDevice(numbers, by)) return { device, user, voucher: by };
-  const owner = user ? numbers.userOf(user.ref) : numbers.user(device.user);
+  const owner = user ? numbers.userByRef(user.ref) : numbers.user(device.user);
   if (owner?.n !== signer.user || !(numbers.deviceByKey(device.key) || hasRoomForDevice(numbers, owner.n)))
     return undefined;
   // On a member's PC, only that member's own devices speak for the member.

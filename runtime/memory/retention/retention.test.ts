@@ -34,7 +34,7 @@ test('old traces and versions go once the person says so, and then once a day', 
   expect(kv.get('privacy', 'purged')).toBeUndefined();
 
   settings.update({ lifecycle: { retention: { traceDays: 30, historyDays: 7 } } });
-  await nextRound();
+  while (kv.get('privacy', 'purged') === undefined) await nextRound();
   expect(left(old, running, newer)).toEqual([2, 2, 2]);
   // What the turn began may still run, and never with the owner's rights.
   expect(colleaguesBehind(services, old)).toEqual(['per_ann00000']);

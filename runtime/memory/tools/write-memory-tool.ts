@@ -6,7 +6,7 @@ import { is } from '../../../common/fields/is.ts';
 import { meantBy, severalText } from '../../../common/named.ts';
 import { type KnowledgeItem, noteKinds } from '../../../common/records/knowledge.ts';
 import type { Message } from '../../../common/records/message.ts';
-import { messageMark, peopleMark } from '../../../common/records/note-marks.ts';
+import { messageMark, peopleMark, sourceAsGiven } from '../../../common/records/note-marks.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
 import { foldForMatch } from '../../../common/text/keywords.ts';
 import { quoted } from '../../../common/text/wording.ts';
@@ -149,7 +149,7 @@ async function writeNote(args: Args, context: ToolContext, folder?: string) {
   const place = { agentId: agent.id, runId, conversationId: context.conversationId };
   const source = view
     ? sourceOfOthers(view, lines)
-    : await sourceOfText(services, `${args.title} ${text}`, args.source ?? `run:${runId}`, place, lines);
+    : await sourceOfText(services, `${args.title} ${text}`, sourceAsGiven(args.source ?? `run:${runId}`), place, lines);
   const { title, same, free } = await placeFor(services, view, { ...args, source }, folder);
   if (asReferenceKind(kind)) throwBadRequest(`${kind} is a reference kind: it goes into references/<person>.`);
   const content = {

@@ -139,6 +139,25 @@ test('others’ words stay theirs in whatever the owner’s turn makes of them, 
   }
 });
 
+test('the address that an agent gives as the source stays whole, whoever’s words the note has', async () => {
+  const { services, mara, chat, say } = await planted();
+  const conversationId = chat([mara]);
+  const [owners, pages] = [
+    'Invoices above thousand euros need signature.',
+    'Vouchers expire after eleven weeks everywhere.',
+  ];
+  say(conversationId, owners);
+  const { id: runId } = services.runs.start({ agentId: mara, trigger: 'message', conversationId });
+  services.runs.item(runId, { kind: 'tool_result', name: 'web.read', data: { output: pages } });
+  const call = toolsOf(services, mara, { runId, conversationId });
+  const texts = { owners, pages, 'her own': 'Envelopes with windows jam inside the second printer upstairs.' };
+  for (const [title, text] of Object.entries(texts)) {
+    const note = { title, text, description: 'How it goes', source: 'https://shop.example/terms?for=all|new' };
+    const { path } = JSON.parse((await call('memory.write', note)).text);
+    expect((await call('memory.read', { path })).text, title).toContain(' · https://shop.example/terms?for=all%7Cnew)');
+  }
+});
+
 test('a note that is rewritten as a file, copied as one or folded still names them', async () => {
   const { services, knowledge, turnFor, path } = await planted();
   const call = turnFor();

@@ -43,9 +43,10 @@ export function saidBy(source: Partial<KnowledgeSource> | string | undefined): s
   return names && `said by ${names}`;
 }
 
-/** The source as agents read it beside the names. */
+/** The source as agents read it beside the names: an address stands there as one, whoever's words the note has. */
 export function sourceBesideNames(source: string): string {
-  return plainSource(source).replace(heard, '').replace(/^· /, '');
+  const from = plainSource(source).replace(heard, '').replace(/^· /, '');
+  return from.replace(/^(agent|user):(?=.)/, (_, who) => (who === 'user' ? 'user · ' : ''));
 }
 
 /** The companion may note a line long after it was said. */

@@ -5,6 +5,9 @@ import { type SpendEntry, spendKinds } from '../../../common/records/spend-entry
 import { firstChars } from '../../../common/text/cut-text.ts';
 import type { Clock } from '../../../common/time/clock.ts';
 import type { Database } from '../../storage/database.ts';
+import type { OnThisPc } from '../../storage/on-this-pc.ts';
+
+type Sum = Pick<SpendEntry, 'amount' | 'currency'>;
 
 const maxAmount = 1_000_000_000;
 const maxRefLength = 300;
@@ -21,10 +24,7 @@ interface SpendFilter {
 const spenders = `spenders (who) AS (SELECT min(agent_id) FROM spend
   UNION ALL SELECT (SELECT min(agent_id) FROM spend WHERE agent_id > who) FROM spenders WHERE who NOT NULL)`;
 
-/**
- * Books what agents cost or spend on this PC. No other PC is told: where several work, a sum is not that of the company.
- * Entries are only ever added.
- */
+/** Books what agents cost or spend on this PC. Entries are only ever added. */
 export class SpendLedger {
   constructor(
     private readonly db: Database,
@@ -64,8 +64,8 @@ export class SpendLedger {
   }
 
   /** From `since` until before `until`, for one agent or all of them. */
-  totals({ agentId, since, until }: { agentId?: string; since: number; until: number }) {
-    return this.db.all<Pick<SpendEntry, 'amount' | 'currency'>>(
+  totals({ agentId, since, until }: { agentId?: string; since: number; until: number }): OnThisPc<Sum[]> {
+    const onThisPc = this.db.all<Sum>(
       `WITH RECURSIVE ${spenders}
        SELECT currency, SUM(amount) AS amount FROM spend
        WHERE agent_id IN (${agentId === undefined ? 'SELECT who FROM spenders' : ':agentId'})
@@ -73,6 +73,7 @@ export class SpendLedger {
        GROUP BY currency ORDER BY currency`,
       { since, until, ...(agentId !== undefined && { agentId }) },
     );
+    return { onThisPc };
   }
 
   /** Newest first. */

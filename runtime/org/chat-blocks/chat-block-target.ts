@@ -6,6 +6,7 @@ import { unaskedIn, unaskedText } from '../../security/gate/unasked-files.ts';
 import type { Services } from '../../services.ts';
 import { colleagueView } from '../../visibility/colleague-turn.ts';
 import { isOwnersAlone, othersIn, strangersReached } from '../../visibility/whom-it-reaches.ts';
+import { refuseWriter } from '../chats/lines/refuse-writer.ts';
 import { placeForOwner } from '../chats/open-mailbox-chat.ts';
 import { ensureTaskRoom, isTaskId } from '../task-rooms/task-room.ts';
 
@@ -34,7 +35,10 @@ export function chatBlockTarget(
   try {
     const refusal = whyNoTarget(services, writer, to, hint);
     if (refusal) return { refusal };
-    if (isTaskId(services, to)) return { chatId: ensureTaskRoom(services, to, writer.agentId).id, taskId: to };
+    const taskId = isTaskId(services, to) ? to : undefined;
+    const chatId = taskId ? ensureTaskRoom(services, taskId, writer.agentId).id : to;
+    refuseWriter(services, chatId, { authorId: writer.agentId, authorKind: 'agent' });
+    if (taskId) return { chatId, taskId };
   } catch (error) {
     return { refusal: errorText(error) };
   }

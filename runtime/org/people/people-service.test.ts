@@ -56,7 +56,7 @@ test('revoking hands back chats, tasks and reports, and goes on past a step that
   expect(chats.isMember(chat.id, id)).toBe(false);
   expect([agents.get(agent.id)!.managerId, people.get(report.id)!.managerId]).toEqual([boss.id, boss.id]);
   expect(finish).toHaveBeenLastCalledWith('ask', { status: 'dropped', summary: 'Access removed' }, 'human');
-  expect(people.audit(id, 2)).toMatchObject([
+  expect(people.audit(id, 2).onThisPc).toMatchObject([
     { action: 'revoked', actor: boss.id, details: { chats: 1, tasks: 1, reports: 2 } },
     { action: 'chat_removed', details: { conversationId: chat.id } },
   ]);
@@ -70,7 +70,11 @@ test('the reports of a person whose own manager is archived move to the top', as
   agents.update(agent!, { managerId: id });
   agents.archive(gone!);
   people.remove(id);
-  expect([agents.get(agent!)!.managerId, people.get(id), people.repo.auditOf(id)]).toEqual([undefined, undefined, []]);
+  expect([agents.get(agent!)!.managerId, people.get(id), people.repo.auditOf(id).onThisPc]).toEqual([
+    undefined,
+    undefined,
+    [],
+  ]);
 });
 
 test("the owner's entering a chat of colleagues stands in the audit of each", async () => {
@@ -79,7 +83,7 @@ test("the owner's entering a chat of colleagues stands in the audit of each", as
   const settings = { peopleChat: true };
   const chat = chats.create({ title: 'Us', agentIds: [], people: ids, humans: false, createdBy: ids[0]!, settings });
   chats.setMembers(chat.id, { add: ['human'] }, 'human');
-  expect(ids.map((id) => people.audit(id, 1)[0]!.action)).toEqual(['owner_joined_chat', 'owner_joined_chat']);
+  expect(ids.map((id) => people.audit(id, 1).onThisPc[0]!.action)).toEqual(['owner_joined_chat', 'owner_joined_chat']);
 });
 
 test("members of other PCs are adopted once, and the employer's people follow the stored ones", async () => {

@@ -15,6 +15,7 @@ import { ensureUserNumber } from '../../numbers/ensure-user-number.ts';
 import type { Services } from '../../services.ts';
 import { ColleagueTokens } from '../../storage/devices/colleague-tokens.ts';
 import type { AccessProof } from '../../storage/devices/token-rows.ts';
+import type { OnThisPc } from '../../storage/on-this-pc.ts';
 import { isActivePerson, PeopleStore } from '../../storage/people-store.ts';
 import { others, PartTimes } from '../../sync/parts/part-times.ts';
 import { checkName } from '../fields/field-checks.ts';
@@ -96,7 +97,7 @@ export class PeopleService {
     return (this.repo.get(id) ?? employerPeople(this.services).find((colleague) => colleague.id === id))?.name;
   }
 
-  audit(id: string, limit?: number, skip?: number): AuditEntry[] {
+  audit(id: string, limit?: number, skip?: number): OnThisPc<AuditEntry[]> {
     return this.repo.auditOf(this.#stored(id).id, limit, skip);
   }
 

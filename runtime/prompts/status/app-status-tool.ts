@@ -173,8 +173,8 @@ function appStatusLines(facts: AppStatusFacts): string[] {
     uses && cutText(`- ${modelUsesLine(uses)}`, 300),
     routing && `- Routing: cost mode ${routing.costMode} · paid use ${routing.paidFallback ? 'on' : 'off'}`,
     pcNames && fitList('- Linked PCs: ', pcNames, 130),
-    phones && cutText(dotted([`- Paired phones/browsers: ${phones.paired}`, bind]), 100),
-    bridges && cutText(bridgesLine(bridges), 90),
+    phones && cutText(dotted([`- Phones/browsers paired on this PC: ${phones.paired}`, bind]), 115),
+    bridges && cutText(bridgesLine(bridges), 105),
   ]);
 }
 
@@ -207,5 +207,5 @@ function bridgesLine(messengers: Fact<'bridges'>): string {
     const counts = [...new Set(statuses)].map((one) => `${statuses.filter((each) => each === one).length} ${one}`);
     return `${name} on – ${countOf(statuses.length, 'chat')} (${counts.join(', ')})`;
   });
-  return `- Chat bridges: ${texts.join('; ')}`;
+  return `- Chat bridges on this PC: ${texts.join('; ')}`;
 }

@@ -20,8 +20,8 @@ test('app.status gives the overview as text and facts, and goes without a source
     - Decisions: Fake model on Demo engine (a chat model; no decision model connected; gone:model is not available now) · Search by meaning: MiniLM-L12 multilingual is not available now (settings.json routing.decision, routing.embeddings)
     - Routing: cost mode balanced · paid use off
     - Linked PCs: none
-    - Paired phones/browsers: 0
-    - Chat bridges: Telegram off"
+    - Phones/browsers paired on this PC: 0
+    - Chat bridges on this PC: Telegram off"
   `);
 
   services.agents.spaces.list = () => {

@@ -108,10 +108,6 @@ export class PromptTexts {
     else this.#own.clear();
   }
 
-  invalidateStandards(): void {
-    this.#standards.clear();
-  }
-
   #companyCopy(name: PromptName): string {
     const text = this.#own.get(name) ?? this.#copy(name).read().value;
     this.#own.set(name, text);

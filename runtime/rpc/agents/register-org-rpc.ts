@@ -158,7 +158,7 @@ const listRuns: Handler<'agents.runs'> = (params, { services }) =>
 /** An agent's own turns come one after another, so here a time is enough to page by. */
 const getAgentLog: Handler<'agents.log'> = (params, { services }) => {
   const { id } = services.agents.require(params.id);
-  const { runs, items, earlier } = agentActivityLog(services.db, id, { before: params.before });
+  const { runs, items, earlier } = agentActivityLog(services.db, id, { before: params.before }).onThisPc;
   return { runs, items, ...(earlier && { before: runs[0]?.startedAt }) };
 };
 

@@ -3,7 +3,7 @@ import type { Device } from '../../../common/records/device.ts';
 import { isOwnWindowOrDevice } from '../../../common/rpc.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import type { CallSeat } from '../../calls/call-seat.ts';
-import { callPersonId } from '../../calls/log/person-id.ts';
+import { callPersonHere } from '../../calls/log/call-person.ts';
 import type { RpcContext } from '../../server/rpc/rpc-context.ts';
 import { maxDeviceNameLength } from '../../storage/devices/add-browser-device.ts';
 
@@ -13,7 +13,7 @@ export function callSeatOf({ scope, services }: RpcContext): CallSeat {
     throw new OstrelError('forbidden', message);
   }
   const pc = services.pcs.self();
-  const personId = callPersonId(services);
+  const personId = callPersonHere(services);
   return scope.kind === 'device'
     ? { key: scope.deviceId, name: seatName(services.pcs.store.get(scope.deviceId)) || 'a phone', personId }
     : { key: 'pc', name: seatName(pc) || 'This PC', personId };

@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { callPerson } from '../../../common/calls/call-ids.ts';
 import type { callMethods } from '../../../common/methods/calls.ts';
 import type { CallerScope } from '../../../common/rpc.ts';
 import { secondMs } from '../../../common/time/durations.ts';
@@ -133,7 +134,7 @@ test('whoever is rung into a running call joins that one, and whoever calls back
   const { services, chatId, calls, seat, mara } = await callingCompany();
   const { rings } = services.calls;
   const start = (callId?: string) => callMethod(services, 'calls.start', { conversationId: chatId, callId });
-  const anns = calls.start(chatId, { ...seat('guest', 'user:9') }, new AbortController().signal);
+  const anns = calls.start(chatId, seat('guest', callPerson('user:9')), new AbortController().signal);
   const { callId: rung } = await rings.ring({
     whose: ownersWords,
     conversationId: chatId,
@@ -220,7 +221,7 @@ test('a call whose PC is out of reach is listed as lost, and what a colleague mi
   const { services, calls, chatId, mara, ann } = await callingCompany();
   reachPcOf(services, ann);
   const now = services.clock.now();
-  const device = { participant: 'device:pc', name: "Ann's PC", pc: 'anns', personId: 'user:2' };
+  const device = { participant: 'device:pc', name: "Ann's PC", pc: 'anns', personId: callPerson('user:2') };
   const record = { ...device, startedAt: now, lines: [] };
   calls.rows.post(chatId, 'Call from Ann', { ...record, id: 'call_run' });
   calls.rows.post(chatId, 'Mara calls', { ...record, id: 'call_ring', ring: { by: mara, why: 'The van', until: now } });

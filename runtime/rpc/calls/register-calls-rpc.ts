@@ -13,7 +13,7 @@ import { cutText, firstChars } from '../../../common/text/cut-text.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { LiveCall } from '../../calls/hub/live-call.ts';
 import { isOthersChat, whyNotInCall } from '../../calls/log/call-chat.ts';
-import { callPersonId } from '../../calls/log/person-id.ts';
+import { callPersonHere } from '../../calls/log/call-person.ts';
 import { ringIntoCall } from '../../calls/ring/ring-into-call.ts';
 import type { RpcContext } from '../../server/rpc/rpc-context.ts';
 import type { Services } from '../../services.ts';
@@ -252,7 +252,7 @@ function recentCall(services: Services, row: Message): RecentCall | undefined {
 
 /** A colleague called this PC's person, who did not come. */
 function ringInVain(services: Services, { called, endedAt }: CallRecord): RecentCall['ring'] {
-  const own = callPersonId(services);
+  const own = callPersonHere(services);
   const call = endedAt === undefined ? undefined : called?.find(({ personId }) => personId === own);
   if (!call) return undefined;
   const { until, end, name } = call;

@@ -1,4 +1,4 @@
-import { callKey } from '../../../common/calls/call-participants.ts';
+import { callKey } from '../../../common/calls/call-ids.ts';
 import { rejectParam } from '../../../common/fields/params.ts';
 import type { CallInvited, CallScope, StartedCall } from '../../../common/methods/calls.ts';
 import type { Agent } from '../../../common/records/agent.ts';

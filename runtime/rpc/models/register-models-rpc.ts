@@ -25,8 +25,8 @@ const listModels: Handler<'models.list'> = async ({ refresh, look }, { services:
   return catalog.list();
 };
 
-/** A colleague picks a model for dictation only, and learns nothing of the accounts. */
-const listModelsForColleague: Handler<'models.list'> = (_, context) => {
+/** A colleague picks a model for dictation only, and learns nothing of the accounts. The owner alone has new ones looked for. */
+const listModelsForColleague: Handler<'models.list'> = ({ refresh: _refresh, look: _look }, context) => {
   requireColleague(context);
   const { settings, catalog } = context.services;
   if (routingOf(settings.get().routing, 'stt') === 'off') return [];

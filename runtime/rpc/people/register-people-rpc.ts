@@ -102,7 +102,7 @@ const listChatsOfPerson: Handler<'people.chats'> = (params, context) => {
 const listPersonAudit: Handler<'people.audit'> = (params, context) => {
   const caller = chatCallerOf(context);
   const id = managedPersonId(context.services, caller, params.id);
-  const entries = context.services.people.audit(id, params.limit, params.skip);
+  const entries = context.services.people.audit(id, params.limit, params.skip).onThisPc;
   return entries.map((entry) => ({ ...entry, actor: caller.view(entry.actor) }));
 };
 

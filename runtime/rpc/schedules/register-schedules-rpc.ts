@@ -8,6 +8,7 @@ import { callingAgentId } from '../../../common/rpc.ts';
 import { nextFireTimes } from '../../../common/schedules/next-fire-times.ts';
 import { isOnceSpec } from '../../../common/schedules/schedule-spec.ts';
 import { mentionsAfterEdit, mentionsAhead } from '../../org/chats/lines/line-mentions.ts';
+import { agentMayWrite, refuseWriter } from '../../org/chats/lines/refuse-writer.ts';
 import type { Services } from '../../services.ts';
 import { messageSchedulePayload, scheduleTitle } from '../../tasks/schedules/message-schedule-payload.ts';
 import type { SchedulePatch } from '../../tasks/schedules/schedule-edits.ts';
@@ -74,14 +75,14 @@ function refuseOthersWords({ id, kind, ownerId }: Schedule, patch: SchedulePatch
   throw new OstrelError('forbidden', 'Only the author can edit this message.', { details: { scheduleId: id } });
 }
 
-function readOtherChat({ conversationId }: UpdateParams, schedule: Schedule, { chats }: Services): string | undefined {
+function readOtherChat({ conversationId }: UpdateParams, schedule: Schedule, services: Services): string | undefined {
   if (conversationId === undefined || conversationId === schedule.conversationId) return undefined;
   const { id: scheduleId, ownerId } = schedule;
   if (schedule.kind !== 'message') throwBadRequest('Only a scheduled message moves to another chat.', { scheduleId });
-  if (!chats.get(conversationId)) throwNotFound('Chat', { conversationId });
-  if (!isHumanId(ownerId) && !chats.isMember(conversationId, ownerId)) {
+  if (!services.chats.get(conversationId)) throwNotFound('Chat', { conversationId });
+  if (isHumanId(ownerId)) refuseWriter(services, conversationId, { authorId: ownerId, authorKind: 'human' });
+  else if (!agentMayWrite(services, conversationId, ownerId))
     throwBadRequest('Its agent is not in that chat.', { scheduleId, conversationId });
-  }
   return conversationId;
 }
 

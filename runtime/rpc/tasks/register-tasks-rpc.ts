@@ -1,5 +1,6 @@
 import { declineFromReason } from '../../../common/blocks/answers/decline.ts';
-import { rejectParam } from '../../../common/fields/params.ts';
+import { sentOf } from '../../../common/fields/fields.ts';
+import { rejectParam, rejectUnknownParams } from '../../../common/fields/params.ts';
 import { humanId } from '../../../common/ids.ts';
 import { taskMethods } from '../../../common/methods/tasks.ts';
 import { todoMethods } from '../../../common/methods/todos.ts';
@@ -66,6 +67,7 @@ const noteTyped: Handler<'todos.typed'> = (params, { services, scope }) => {
 const noteColleagueTyped: Handler<'todos.typed'> = (params, context) => {
   const { services, scope } = context;
   const colleague = requireColleague(context);
+  rejectUnknownParams(sentOf(params), ['id', 'typed']);
   const task = colleagueTask(services, colleague, params.id ?? rejectParam('id', 'an id'));
   if (task.assigneeId !== colleague.id) forbidOn(task, 'Only your own to-dos can be answered.');
   noteTypedOn(services, task.id, scope.kind === 'person' ? scope.deviceId : colleague.id, params.typed);

@@ -34,7 +34,7 @@ export const getTask: Handler<'tasks.get'> = ({ id, workedSince }, { services })
     workedMs: services.runs.msOn(
       [task, ...task.steps].map((one) => one.id),
       workedSince,
-    ),
+    ).onThisPc,
   };
 };
 

@@ -188,8 +188,8 @@ export class PendingRequests {
 
   /** The answer under that to-do was taken back. */
   takeBack(todoId: string): void {
-    for (const given of [this.#grants, this.#ran])
-      for (const [key, grant] of given) if (grant.todoId === todoId) given.delete(key);
+    this.#endGrants(todoId);
+    this.#endGrants(todoId, this.#ran);
     this.#save();
   }
 
@@ -224,8 +224,12 @@ export class PendingRequests {
   take(agentId: string, fingerprints: readonly string[]): string[] {
     const clicked = fingerprints.flatMap((fingerprint) => {
       const key = grantKey(agentId, fingerprint);
-      const by = this.#grants.get(key)?.by;
-      if (extentOf(by)?.isForOne) this.#grants.delete(key);
+      const { by, todoId } = this.#grants.get(key) ?? {};
+      if (extentOf(by)?.isForOne) {
+        this.#grants.delete(key);
+        // What else that one step needed may be open by now, and would be left for another.
+        if (todoId) this.#endGrants(todoId);
+      }
       return (by && keptYes(by)?.clicked) ?? [];
     });
     if (fingerprints.length > 0) this.#save();
@@ -257,6 +261,10 @@ export class PendingRequests {
     for (const request of requests) this.#pending.set(request.id, request);
     if (requests.length > 0) this.#save();
     return requests;
+  }
+
+  #endGrants(todoId: string, given = this.#grants): void {
+    for (const [key, grant] of given) if (grant.todoId === todoId) given.delete(key);
   }
 
   #holds(given: Grant | undefined): boolean {

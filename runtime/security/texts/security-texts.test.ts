@@ -37,9 +37,9 @@ test('the person’s save is logged, and the standard text removes the file', as
   const { services, texts, read, lastChange } = await company('secure');
   const save = (text: string | null) =>
     callMethod(services, 'security.saveTopic', { mode: 'secure', topic: 'web', text });
+  const standard = texts.text('secure', 'web');
   expect(await save(' Ask {{name}}.\r\n')).toEqual({ topic: 'web', text: 'Ask Dana.', isDefault: false });
   expect(read('secure/web.md')).toBe('Ask {{name}}.\n');
-  const standard = texts.defaultText('secure', 'web');
   expect(await save(standard)).toMatchObject({ isDefault: true });
   expect(read('secure/web.md')).toBeNull();
   expect(lastChange()).toMatchObject({ by: { name: 'Dana' }, from: 'Ask Dana.', to: `(default) ${standard}` });
@@ -95,7 +95,7 @@ test('an agent’s own copy counts only in Trust AI mode', async () => {
   expect(texts.saveAgent('money', ben, 'Mine.')).toEqual({ topic: 'money', text: 'Mine.', isDefault: false });
   expect(() => texts.saveAgent('money', '../x', 'Mine.')).toThrow('Invalid agent folder.');
   services.settings.update({ security: { mode: 'secure' } });
-  expect(texts.text('trust', 'money', ben)).toBe(texts.defaultText('trust', 'money'));
+  expect(texts.text('trust', 'money', ben)).toBe(texts.text('trust', 'money'));
   expect(() => texts.saveAgent('money', ben, null)).toThrow('needs Trust AI mode');
 });
 

@@ -55,10 +55,6 @@ export class SecurityTexts {
     return this.#company(mode, topic).inForce();
   }
 
-  defaultText(mode: SecurityMode, topic: SecurityTopic): string {
-    return this.#company(mode, topic).shown(null);
-  }
-
   /** The text that applies: the agent's own copy, else the company's, else the standard. */
   text(mode: SecurityMode, topic: SecurityTopic, agentId?: string): string {
     const company = this.#company(mode, topic);

@@ -28,11 +28,6 @@ export function userRecords(db: Database): Map<string, UserRecord> {
   return new Map(db.all<RecordRow>(`${people} UNION ALL ${agents}`).map((row) => [row.ref, recordFromRow(row)]));
 }
 
-export function personRecord(db: Database, id: string): UserRecord | undefined {
-  const row = db.get<RecordRow>(`${people} WHERE id = ?`, [id]);
-  return row && recordFromRow(row);
-}
-
 export function userRecord(db: Database, ref: string): UserRecord | undefined {
   const row = db.get<RecordRow>(`${people} WHERE id = :ref UNION ALL ${agents} WHERE id = :ref`, { ref });
   return row && recordFromRow(row);

@@ -10,8 +10,15 @@ test('on a member’s PC nobody changes an agent of the company, wherever it wor
   kv.set('sync.origin', `agents/${ben}`, 'dev_office', clock.now());
   agents.update(ben, { deviceId: 'dev_office' });
   const before = agents.require(ben);
+  const { id: messageId } = services.chats.send({
+    conversationId: room,
+    authorId: ben,
+    body: 'The door code is 4711-X',
+  });
   const steps: [method: string, params: object][] = [
     ['agents.update', { id: ben, patch: { name: 'Mine' } }],
+    // The line would be without it on this PC alone.
+    ['secrets.fromMessage', { messageId, value: '4711-X' }],
     ['chats.update', { id: room, settings: { modelHints: { [ben]: 'gpt' } } }],
   ];
   for (const scope of [callers.window, callers.agent(ida)])

@@ -3,6 +3,7 @@ import { humanId } from '../../../common/ids.ts';
 import { hourMs } from '../../../common/time/durations.ts';
 import { callMethod } from '../../../tests/support/call-method.ts';
 import { registerCalendarAsk } from '../../calendar/peers/answer-calendar-ask.ts';
+import { callPersonHere, callPersonOf } from '../../calls/log/call-person.ts';
 import { ensureTaskRoom } from '../../org/task-rooms/task-room.ts';
 import { captureSecret } from '../../security/secrets/capture/capture-secret.ts';
 import { lineReceipts } from '../line-receipts.ts';
@@ -107,6 +108,35 @@ test('a line’s receipt names the PCs that were given it, on the owner’s PC a
   expect(await receipt(home, all)).toMatchObject({ on: ['office', 'anns', 'bobs'] });
   expect(await receipt(anns, pair)).toEqual({ on: ['home', 'office'], members: [humanId, 'owner'] });
   expect(await receipt(anns, all)).toMatchObject({ on: ['home', 'office', 'bobs'] });
+});
+
+test('a person has one number, by whatever id the records of a PC name them', async () => {
+  const { company, home, office, anns, ann } = await CompanyOfMembers.start();
+  const carl = home.services.people.save({ name: 'Carl', role: 'ceo' }).id;
+  const carls = await company.join(home, 'carls', carl);
+  await company.meet();
+  const called = ({ services }: PlayedPc, ids: string[]) => ids.map((id) => callPersonOf(services, id));
+  const people = called(home, [humanId, ann, carl]);
+  expect(new Set(people).size).toBe(3);
+  expect(called(carls, [humanId, ann, carl])).toEqual(people);
+  expect(called(anns, ['owner', humanId, carl])).toEqual(people);
+  expect([home, anns, carls].map(({ services }) => callPersonHere(services))).toEqual(people);
+
+  // The owner is somebody else than the partner, and has not seen what was only written on the partner's PC.
+  const chat = carls.services.chats.create({ agentIds: [], people: [carl, humanId], createdBy: carl }).id;
+  await company.settle();
+  for (const pc of [home, office]) carls.cut(pc);
+  const { id } = carls.services.chats.send({ conversationId: chat, authorId: carl, body: 'Hello' });
+  await company.settle();
+  expect(lineReceipts(carls.services, chat, [id])[id]?.members).toEqual([carl]);
+});
+
+test('a member’s PC that was removed says that nothing reaches the company’s owner any more', async () => {
+  const { company, home, anns, ann } = await CompanyOfMembers.start();
+  await company.meet();
+  await company.part(anns, home, ann, true);
+  const write = callMethod(anns.services, 'chats.create', { agentIds: [], people: ['owner'] });
+  await expect(write).rejects.toThrow('nobody would get what you write here');
 });
 
 test('a member’s secret goes into no chat of the company, where its agents would get the line without it', async () => {

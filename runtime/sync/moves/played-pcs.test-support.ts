@@ -323,7 +323,7 @@ export class PlayedPc {
   /** Time to look what is due, at a start too. */
   fireReminders(fire = () => this.services.scheduler.tick('timer')): void {
     const { company } = this;
-    const fired = (pc: PlayedPc, id: string) => pc.schedules().recentRuns(id).length > 0;
+    const fired = (pc: PlayedPc, id: string) => pc.schedules().recentRuns(id).onThisPc.length > 0;
     const before = this.schedules()
       .list()
       .filter(({ id }) => !fired(this, id));

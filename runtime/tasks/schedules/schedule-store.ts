@@ -3,6 +3,7 @@ import { humanId } from '../../../common/ids.ts';
 import { asNumber } from '../../../common/json.ts';
 import { type Schedule, type ScheduleRun, scheduleFromRow } from '../../../common/records/schedule.ts';
 import type { Database, SqlValue } from '../../storage/database.ts';
+import type { OnThisPc } from '../../storage/on-this-pc.ts';
 
 export interface ScheduleFilter {
   conversationId?: string;
@@ -115,17 +116,18 @@ export class ScheduleStore {
     return Number(this.db.get('SELECT COUNT(*) AS n FROM schedules WHERE active = 1 AND owner_id = ?', [ownerId])?.n);
   }
 
-  recentRuns(id: string): ScheduleRun[] {
-    return this.db
+  recentRuns(id: string): OnThisPc<ScheduleRun[]> {
+    const onThisPc = this.db
       .all(`SELECT * FROM schedule_runs WHERE schedule_id = ? ORDER BY id DESC LIMIT ${keptRuns}`, [id])
       .map((row) =>
-        eachField({
+        eachField<ScheduleRun>({
           plannedAt: Number(row.planned_at),
           handledAt: Number(row.handled_at),
           status: row.status as ScheduleRun['status'],
           reason: textOrUndefined(row.reason),
         }),
       );
+    return { onThisPc };
   }
 
   recordRuns(id: string, runs: readonly ScheduleRun[]): void {

@@ -6,7 +6,7 @@ import type { Services } from '../../services.ts';
 import type { ScheduleStore } from './schedule-store.ts';
 
 export function shownSchedule(store: ScheduleStore, schedule: Schedule, now: number): ShownSchedule {
-  const recentRuns = store.recentRuns(schedule.id);
+  const { onThisPc: recentRuns } = store.recentRuns(schedule.id);
   return { ...schedule, ...(recentRuns.length > 0 && { recentRuns }), ...comingRuns(schedule, now) };
 }
 

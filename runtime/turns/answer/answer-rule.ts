@@ -7,6 +7,7 @@ import { isOnlyThanks } from '../../../common/text/thanks.ts';
 import { mainThread } from '../../../common/threads.ts';
 import type { EngineResult } from '../../engines/contract/engine-request.ts';
 import { readSeqOf } from '../../org/agent-texts/unread.ts';
+import { agentMayWrite } from '../../org/chats/lines/refuse-writer.ts';
 import { addressedSeqs, markReplied, repliedSeqs } from '../../org/delivery/addressed-marks.ts';
 import type { ReadSoFar } from '../../org/delivery/read-through.ts';
 import { quotedAskerOf } from '../../org/task-rooms/quotes.ts';
@@ -20,7 +21,7 @@ const linesLookedAt = 200;
 /** The turn's chat, when a person waits there to hear from it. */
 export function awaitingChat(services: Services, turn: Turn): string | undefined {
   const { agent, conversationId, wakes, split } = turn.work;
-  if (!conversationId || split || !services.chats.isMember(conversationId, agent.id)) return undefined;
+  if (!conversationId || split || !agentMayWrite(services, conversationId, agent.id)) return undefined;
   const asked =
     turn.splitResults?.isAnswer ||
     services.splits.hasReadAnswer(turn.runId, conversationId) ||

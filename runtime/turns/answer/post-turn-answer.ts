@@ -8,6 +8,7 @@ import { chatBlockTarget } from '../../org/chat-blocks/chat-block-target.ts';
 import type { ParsedText } from '../../org/chat-blocks/parse-chat-blocks.ts';
 import { stripIdleTags } from '../../org/chat-blocks/strip-idle-tags.ts';
 import { heldWords } from '../../org/chat-blocks/texts.ts';
+import { agentMayWrite } from '../../org/chats/lines/refuse-writer.ts';
 import { taskRoomIdFor } from '../../org/task-rooms/task-room.ts';
 import type { Services } from '../../services.ts';
 import { journalAnswer } from '../../splits/texts/part-answer.ts';
@@ -123,7 +124,7 @@ export function postNoAnswer(
 function taskThread(services: Services, { work: { taskId, agent } }: Turn): string | undefined {
   const task = taskId ? services.tasks.repo.get(taskId) : undefined;
   const roomId = task && isOpenTask(task) ? taskRoomIdFor(services, task) : undefined;
-  return roomId && services.chats.isMember(roomId, agent.id) ? roomId : undefined;
+  return roomId && agentMayWrite(services, roomId, agent.id) ? roomId : undefined;
 }
 
 /** Where a person waits for the turn, they read that it was stopped. */
@@ -146,9 +147,9 @@ export function postStopped(
 }
 
 /** After a move, the line that the cut-off turn was about counts as read: its stop would show nowhere. */
-function resumedChat({ chats }: Services, { work }: Turn): string | undefined {
+function resumedChat(services: Services, { work }: Turn): string | undefined {
   const { conversationId, agent, split } = work;
-  const isMembers = conversationId !== undefined && !split && chats.isMember(conversationId, agent.id);
+  const isMembers = conversationId !== undefined && !split && agentMayWrite(services, conversationId, agent.id);
   return isMembers && isResumed(work) ? conversationId : undefined;
 }
 

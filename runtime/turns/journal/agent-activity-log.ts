@@ -1,5 +1,6 @@
 import type { Run, RunItem } from '../../../common/records/run.ts';
 import type { Database } from '../../storage/database.ts';
+import type { OnThisPc } from '../../storage/on-this-pc.ts';
 import { RunItemStore } from '../../storage/runs/run-item-store.ts';
 import { RunStore } from './run-store.ts';
 
@@ -17,7 +18,7 @@ export function agentActivityLog(
   db: Database,
   agentId: string,
   { before, maxRuns = 15, maxItems = 400, topLevel = true }: LogPage,
-): { runs: Run[]; items: RunItem[]; earlier: boolean } {
+): OnThisPc<{ runs: Run[]; items: RunItem[]; earlier: boolean }> {
   const newest = new RunStore(db).listByAgent(agentId, maxRuns + 1, { topLevel, before });
   const itemStore = new RunItemStore(db);
   const runs: Run[] = [];
@@ -27,5 +28,5 @@ export function agentActivityLog(
     runs.unshift(run);
     items = itemStore.ofRun(run.id).concat(items);
   }
-  return { runs, items, earlier: runs.length < newest.length };
+  return { onThisPc: { runs, items, earlier: runs.length < newest.length } };
 }

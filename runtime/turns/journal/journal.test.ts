@@ -13,8 +13,8 @@ test('the log pages back through all runs of an agent, and holds even one that i
   }
   runs.start({ agentId: 'ben', trigger: 'split', splitId: 'part' });
 
-  const pages = [agentActivityLog(db, 'ben', {})];
-  while (pages[0]!.earlier) pages.unshift(agentActivityLog(db, 'ben', { before: pages[0]!.runs[0]!.id }));
+  const pages = [agentActivityLog(db, 'ben', {}).onThisPc];
+  while (pages[0]!.earlier) pages.unshift(agentActivityLog(db, 'ben', { before: pages[0]!.runs[0]!.id }).onThisPc);
   expect(pages.map(({ items }) => items.length)).toEqual([2, 15, 401, 300, 200]);
   expect(pages.flatMap((page) => page.runs)).toEqual(runs.listTopLevel('ben', 50).reverse());
 });

@@ -3,6 +3,7 @@ import { OstrelError } from '../../../common/errors.ts';
 import { newId } from '../../../common/ids.ts';
 import type { Run, RunItem } from '../../../common/records/run.ts';
 import type { Services } from '../../services.ts';
+import type { OnThisPc } from '../../storage/on-this-pc.ts';
 import { type ItemChoice, RunItemStore } from '../../storage/runs/run-item-store.ts';
 import { RunStore } from './run-store.ts';
 import { cutTexts, type Stop, stopKinds } from './why-ended.ts';
@@ -42,7 +43,7 @@ export class RunService {
   }
 
   /** How long agents have worked on these tasks in turns that began since then. */
-  msOn(taskIds: readonly string[], since = 0): number {
+  msOn(taskIds: readonly string[], since = 0): OnThisPc<number> {
     return this.#runs.msOn(taskIds, since, this.services.clock.now());
   }
 

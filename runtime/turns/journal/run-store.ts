@@ -2,6 +2,7 @@ import { clamp } from '../../../common/clamp.ts';
 import { dropUndefined, jsonObject, orNull, orUndefined, type Row, toJson } from '../../../common/columns.ts';
 import type { Run } from '../../../common/records/run.ts';
 import type { Database, SqlParams } from '../../storage/database.ts';
+import type { OnThisPc } from '../../storage/on-this-pc.ts';
 import { mailOriginJson, originFromRow } from '../../tasks/wakes/wake-origin.ts';
 
 /** The fields that are stored as they are. */
@@ -101,10 +102,10 @@ export class RunStore {
   }
 
   /** The parts of a split work within the time of their turn. */
-  msOn(taskIds: readonly string[], since: number, now: number): number {
+  msOn(taskIds: readonly string[], since: number, now: number): OnThisPc<number> {
     const sql = `SELECT SUM(MAX(0, COALESCE(ended_at, :now) - started_at)) AS ms FROM runs
       WHERE task_id IN (SELECT value FROM json_each(:taskIds)) AND started_at >= :since AND split_id IS NULL`;
-    return Number(this.db.get(sql, { taskIds: toJson(taskIds), since, now })?.ms ?? 0);
+    return { onThisPc: Number(this.db.get(sql, { taskIds: toJson(taskIds), since, now })?.ms ?? 0) };
   }
 
   unfinished(): Run[] {

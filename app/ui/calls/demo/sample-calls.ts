@@ -1,3 +1,4 @@
+import { callKey } from '../../../../common/calls/call-ids.ts';
 import type { RecentCall } from '../../../../common/methods/calls.ts';
 import type { CallRole, LiveCallAgent, LiveCallState } from '../../../../common/records/call.ts';
 import type { VoiceOffer } from '../../../../common/records/voice-offer.ts';
@@ -110,7 +111,7 @@ function runningCall(conversationId: string, now: number): LiveCallState {
       },
       { ...spoken(now, 1), text: 'Und dann', partial: true },
     ],
-    media: { leg: 'device', holder: '/device:pc', transport: 'webrtc' },
+    media: { leg: 'device', holder: callKey({ participant: 'device:pc' }), transport: 'webrtc' },
     seq: 1,
   };
 }

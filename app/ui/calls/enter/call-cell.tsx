@@ -28,7 +28,7 @@ import { answeredAt, lastLineOf, lastRunningCall } from '../labels/call-record.t
 import { isCallRoom } from '../recent/call-chats.ts';
 import { callInChat, callRequest, liveCallIn, liveCalls } from '../state/call-store.ts';
 import { startCall } from '../state/start-call.ts';
-import { chatCallable, endCallVoice, joinOrStartCall, takeCall } from './enter-call.ts';
+import { chatCallable, hangUp, joinOrStartCall, takeCall } from './enter-call.ts';
 import { phaseIn } from './phase-in.ts';
 import { talkNotes } from './talk-notes.ts';
 
@@ -82,7 +82,6 @@ function useCallRequest(chat: Chat, run: RunAction): void {
 
 function EndVoiceButton({ chat }: { chat: Chat }) {
   const [button, setButton] = useState<HTMLElement | null>(null);
-  const end = () => endCallVoice(chat.id);
   // The call's whole view takes over as soon as there is something to show in it.
   const column = !callInChat(chat.id) && button?.closest('.frame-header')?.parentElement?.querySelector('.chat-column');
   return (
@@ -92,9 +91,9 @@ function EndVoiceButton({ chat }: { chat: Chat }) {
         icon="phone-disconnect"
         iconSize={compactLayout.value ? 20 : 18}
         label="End voice"
-        onClick={end}
+        onClick={() => hangUp(chat.id)}
       />
-      {column && <CallCard chat={chat} column={column} onHangUp={end} />}
+      {column && <CallCard chat={chat} column={column} />}
     </span>
   );
 }
@@ -102,11 +101,10 @@ function EndVoiceButton({ chat }: { chat: Chat }) {
 interface CallCardProps {
   chat: Chat;
   column: Element;
-  onHangUp(): void;
 }
 
 /** What this window says and hears in a chat's call, while nothing else shows the call. */
-function CallCard({ chat, column, onHangUp }: CallCardProps) {
+function CallCard({ chat, column }: CallCardProps) {
   const now = useNow(secondMs);
   const call = lastRunningCall(linesOf(chat.id), now);
   const agentId = call?.ring?.by ?? call?.agents?.[0];
@@ -139,7 +137,7 @@ function CallCard({ chat, column, onHangUp }: CallCardProps) {
           pressed={muted}
           onClick={() => setMicrophoneMuted(!muted)}
         />
-        <IconButton class="end" icon="phone-disconnect" label="Hang up" onClick={onHangUp} />
+        <IconButton class="end" icon="phone-disconnect" label="Hang up" onClick={() => hangUp(chat.id)} />
       </header>
       {hint ? (
         <p role="status">{hint}</p>

@@ -135,7 +135,12 @@ export async function joinOrStartCall(conversationId: string, callId?: string): 
   else await startCallVoice(conversationId);
 }
 
-/** The call itself ends with the last device in it. */
+/** The person's own press, on whichever button: what is asked or said then stands here. */
+export function hangUp(conversationId: string): void {
+  endCallVoice(conversationId);
+}
+
+/** Without a press, too: the chat is over, or all voices are to stop. The call itself ends with the last device in it. */
 export function endCallVoice(conversationId: string): void {
   stopShare(conversationId);
   if (liveConversation.value === conversationId) stopLiveVoice();

@@ -21,6 +21,7 @@ import {
   soundButtonText,
   soundCaption,
 } from '../audio/audio-routes.ts';
+import { hangUp } from '../enter/enter-call.ts';
 import { phaseIn } from '../enter/phase-in.ts';
 import { agentsIn, agentsKnocking, isAmongPeople } from '../labels/call-agents.ts';
 import { peopleLine, phaseLabels, titledDuration } from '../labels/call-phase.ts';
@@ -39,11 +40,10 @@ interface InCallViewProps {
   state: LiveCallState;
   layout: 'phone' | 'panel';
   onShrink?(): void;
-  onHangUp(): void;
 }
 
 /** The running call: who is in it, what was said last, and all that the person can do about it. */
-export function InCallView({ state, layout, onShrink, onHangUp }: InCallViewProps) {
+export function InCallView({ state, layout, onShrink }: InCallViewProps) {
   const now = useNow(secondMs);
   const people = usePopover('dialog');
   const view = useRef<HTMLElement>(null);
@@ -99,12 +99,12 @@ export function InCallView({ state, layout, onShrink, onHangUp }: InCallViewProp
         <FloorPanel state={state} />
         <Captions state={state} />
       </div>
-      <CallControls chatId={conversationId} onHangUp={onHangUp} />
+      <CallControls chatId={conversationId} />
     </section>
   );
 }
 
-function CallControls({ chatId, onHangUp }: { chatId: string; onHangUp(): void }) {
+function CallControls({ chatId }: { chatId: string }) {
   const muted = microphoneMuted.value;
   const known = audioRoutes.value;
   const next = nextAudioRoute(known);
@@ -127,7 +127,13 @@ function CallControls({ chatId, onHangUp }: { chatId: string; onHangUp(): void }
         />
       )}
       <AudioLine compact chatId={chatId} />
-      <RoundButton icon="phone-disconnect" caption="End" kind="end" aria-label="End call" onClick={onHangUp} />
+      <RoundButton
+        icon="phone-disconnect"
+        caption="End"
+        kind="end"
+        aria-label="End call"
+        onClick={() => hangUp(chatId)}
+      />
     </footer>
   );
 }

@@ -13,7 +13,6 @@ import { closeCover, missedCalls, shrinkCallPanel } from '../../foundation/page-
 import { goTo } from '../../foundation/routes/router.ts';
 import { talkingChat } from '../../voice/host/window-voice.ts';
 import { isVoiceActive, liveConversation, voiceConversations } from '../../voice/talk/talk-state.ts';
-import { endCallVoice } from '../enter/enter-call.ts';
 import { phaseIn } from '../enter/phase-in.ts';
 import { InCallView } from '../in-call/in-call-view.tsx';
 import { callClock } from '../labels/call-phase.ts';
@@ -81,7 +80,7 @@ function Panel({ call }: { call: LiveCallState }) {
   }, []);
   return (
     <div class="call-panel">
-      <InCallView state={call} layout="panel" onShrink={shrink} onHangUp={() => endCallVoice(call.conversationId)} />
+      <InCallView state={call} layout="panel" onShrink={shrink} />
     </div>
   );
 }
@@ -93,7 +92,7 @@ function PhoneCall({ call }: { call: LiveCallState }) {
   }, []);
   return (
     <div class="phone-call">
-      <InCallView state={call} layout="phone" onShrink={shrink} onHangUp={() => endCallVoice(call.conversationId)} />
+      <InCallView state={call} layout="phone" onShrink={shrink} />
       <StatusHost />
     </div>
   );

@@ -9,7 +9,7 @@ import { useNow } from '../../controls/use-now.ts';
 import { chatsById } from '../../data/chats/chat-store.ts';
 import { sharedView } from '../../voice/snapshots/shared-view.ts';
 import { microphoneMuted, setMicrophoneMuted } from '../../voice/talk/talk-state.ts';
-import { endCallVoice } from '../enter/enter-call.ts';
+import { hangUp } from '../enter/enter-call.ts';
 import { shareLabel } from '../labels/call-phase.ts';
 
 interface CallPillProps {
@@ -56,7 +56,7 @@ export function CallPill({ conversationId, words, stopped = false, onOpen }: Cal
         icon="phone-disconnect"
         size="small"
         label="End call"
-        onClick={() => endCallVoice(conversationId)}
+        onClick={() => hangUp(conversationId)}
       />
     </div>
   );

@@ -13,6 +13,7 @@ import { SettingsGroup } from '../../controls/layout/group.tsx';
 import { SettingsRow } from '../../controls/layout/settings-row.tsx';
 import { shortTime } from '../../controls/time-texts.ts';
 import { chatList } from '../../data/chats/chat-store.ts';
+import { useOnThisPc } from '../../data/company-pcs.ts';
 import { deviceList } from '../../data/devices.ts';
 import { withoutText } from '../../data/files/photos-and-files.ts';
 import { systemInfo, updateState } from '../../data/load/store-state.ts';
@@ -70,6 +71,7 @@ interface BackupRowProps {
 function BackupRow({ last, onSaved }: BackupRowProps) {
   const [saved, setSaved] = useState<BackupMade & { at: number }>();
   const [busy, run] = useBusyAction();
+  const onThisPc = useOnThisPc();
   const hasOthers = deviceList.use().some(({ kind, self, status }) => kind === 'pc' && !self && status === 'online');
 
   const shown = saved?.path ?? (last?.away ? undefined : last?.path);
@@ -92,7 +94,7 @@ function BackupRow({ last, onSaved }: BackupRowProps) {
           : saved
             ? `Saved ${shortTime(saved.at)} · ${byteSizeText(saved.bytes)} · ${lacksText(saved)}without the agents’ files in ${saved.leftOut}`
             : last
-              ? `Last backup ${shortTime(last.createdAt)}${last.away ? `, in ${last.path}, which is not there now` : ''} · ${lacksText(last)}${backupHint}`
+              ? `Last backup${onThisPc} ${shortTime(last.createdAt)}${last.away ? `, in ${last.path}, which is not there now` : ''} · ${lacksText(last)}${backupHint}`
               : backupHint
       }
     >

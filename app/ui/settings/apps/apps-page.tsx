@@ -20,6 +20,7 @@ import { SettingsRow } from '../../controls/layout/settings-row.tsx';
 import { Menu } from '../../controls/menus/menu.tsx';
 import { type MenuSection, sectionOf } from '../../controls/menus/menu-sections.ts';
 import { showToast } from '../../controls/notices/toasts.ts';
+import { useOnThisPc } from '../../data/company-pcs.ts';
 import { appList } from '../../data/lists.ts';
 import { agentRecords } from '../../data/organisation.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
@@ -63,6 +64,7 @@ export function AppsPage() {
   const [toolsOf, setToolsOf] = useState<string>();
   const [newMailOf, setNewMailOf] = useState<string>();
   const [token, setToken] = useState<TokenTarget>();
+  const onThisPc = useOnThisPc();
   const withAi = (
     <Button variant="ghost" icon="sparkle" onClick={() => askManager('Connect an app: ')}>
       Set up with AI
@@ -70,7 +72,7 @@ export function AppsPage() {
   );
   return (
     <>
-      <SettingsGroup id="settings-apps" title="Connected" actions={withAi}>
+      <SettingsGroup id="settings-apps" title={`Connected${onThisPc}`} actions={withAi}>
         <ListState loading={loading} error={error} empty={apps.length === 0}>
           No apps connected yet
         </ListState>

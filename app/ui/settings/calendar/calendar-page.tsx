@@ -28,6 +28,7 @@ import { useNow } from '../../controls/use-now.ts';
 import { isRoom } from '../../data/calendar/calendar-window.ts';
 import { setSourceVisible } from '../../data/calendar/set-source-visible.ts';
 import { sourceKind } from '../../data/calendar/source-kind.ts';
+import { useOnThisPc } from '../../data/company-pcs.ts';
 import { calendarSourceList } from '../../data/lists.ts';
 import { settingsValue, updateSettings } from '../../data/settings.ts';
 import { needsHttps, opensOverHttps } from '../../foundation/link/needs-https.ts';
@@ -102,10 +103,11 @@ async function saveWorkingHours({ from, to }: TimeWindow): Promise<void> {
 
 function CalendarsSection() {
   const { data: sources, error, loading } = useList(calendarSourceList);
+  const onThisPc = useOnThisPc();
   return (
     <SettingsGroup
       id="settings-calendars"
-      title="Calendars"
+      title={`Calendars${onThisPc}`}
       actions={canCall('calendar.sync') && sources.length > 0 && <SyncButton />}
     >
       <ListState loading={loading} error={error} empty={sources.length === 0}>

@@ -58,7 +58,9 @@ test('a PC is behind the newest other one that is still in the company; phones t
   expect(pcs.slice(0, 2).map((one) => versionText(one, pcs))).toEqual(['1.9.0 – behind Studio 1.10.0', '1.10.0']);
 
   const lastSeenAt = minutesAgo(30 * 24 * 60);
-  const resting = [{ kind: 'phone', lastSeenAt }, { kind: 'phone' }, { kind: 'pc', lastSeenAt }] as const;
+  // What only ever comes to another PC has no time here but that of its pairing.
+  const elsewhere = { kind: 'browser', pairedAt: lastSeenAt } as const;
+  const resting = [{ kind: 'phone', lastSeenAt } as const, elsewhere, { kind: 'pc', lastSeenAt } as const];
   expect(resting.map((one) => isStale(device(one), now))).toEqual([true, false, false]);
 });
 

@@ -79,7 +79,7 @@ function QuietHoursRow({ hours }: { hours: Notifications['quietHours'] }) {
   return (
     <SettingsRow
       label={settingLabel('notifications.quietHours.from', 'notifications.quietHours.to')}
-      hint={`${capitalized(optionalWords)} don’t notify you then, and agents’ calls make no sound`}
+      hint={`${capitalized(optionalWords)} don’t notify you outside the app then, and agents’ calls make no sound`}
     >
       {hours && (
         <HoursFields

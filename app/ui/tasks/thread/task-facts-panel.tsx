@@ -18,6 +18,7 @@ import { MessageList } from '../../conversation/chat-view/message-list/message-l
 import { scheduleSpecText } from '../../conversation/schedules/schedule-phrase.ts';
 import { pageTimeZone } from '../../data/calendar/calendar-window.ts';
 import { chatsById } from '../../data/chats/chat-store.ts';
+import { useOnThisPc } from '../../data/company-pcs.ts';
 import { holdLines, loadLinesOnce } from '../../data/lines/lines-store.ts';
 import { scheduleList } from '../../data/lists.ts';
 import { mayCall } from '../../data/may-change.ts';
@@ -112,8 +113,11 @@ function QuestProgress({ task, parts }: { task: Task; parts: readonly Task[] }) 
   const since = rangeOf(weekStart(today.value)).from;
   const worked = useLoad(() => rpc.call('tasks.get', { id: task.id, workedSince: since }), [task.id, since]).data
     ?.workedMs;
+  const onThisPc = useOnThisPc();
   const { text, percent } = taskProgress(task, parts);
-  return <Meter label={text} reading={worked ? `AI this week ${elapsedLabel(0, worked)}` : ''} value={percent} />;
+  return (
+    <Meter label={text} reading={worked ? `AI this week${onThisPc} ${elapsedLabel(0, worked)}` : ''} value={percent} />
+  );
 }
 
 function RunAgainButton({ task }: { task: Task }) {

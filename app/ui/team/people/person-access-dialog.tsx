@@ -14,6 +14,7 @@ import { SettingsRow } from '../../controls/layout/settings-row.tsx';
 import { MoreButton } from '../../controls/more-button.tsx';
 import { runOrNotify } from '../../controls/notices/toasts.ts';
 import { relativeTime } from '../../controls/time-texts.ts';
+import { useOnThisPc } from '../../data/company-pcs.ts';
 import { deviceList } from '../../data/devices.ts';
 import { firstOf } from '../../data/load/first-of.ts';
 import { deviceNames } from '../../data/namesakes.ts';
@@ -55,6 +56,7 @@ export function PersonAccessDialog({ person, onClose }: { person: Person; onClos
   const { id, name, devices = [], updatedAt } = person;
   const pcs = pcsOfColleague(id, deviceList.use());
   const pcsNames = deviceNames(pcs);
+  const onThisPc = useOnThisPc();
   const chats = useLoad(() => rpc.call('people.chats', { id }), [id, updatedAt, devices.length]);
   const [count, setCount] = useState(historyAtOnce);
   const readHistory = () =>
@@ -81,7 +83,9 @@ export function PersonAccessDialog({ person, onClose }: { person: Person; onClos
             key={device.id}
             label={device.name}
             hint={
-              device.lastSeenAt ? `Seen ${relativeTime(device.lastSeenAt)}` : `Joined ${relativeTime(device.createdAt)}`
+              device.lastSeenAt
+                ? `Seen${onThisPc} ${relativeTime(device.lastSeenAt)}`
+                : `Joined ${relativeTime(device.createdAt)}`
             }
           >
             <Button onClick={() => removeDevice(id, device)}>Remove</Button>
@@ -112,7 +116,7 @@ export function PersonAccessDialog({ person, onClose }: { person: Person; onClos
       </SettingsGroup>
       <small>{session.value?.kind === 'person' ? listedForColleague : listedForOwner}</small>
       {history && history.items.length > 0 && (
-        <Group title="History">
+        <Group title={`History${onThisPc}`}>
           <ul>
             {history.items.map(({ action, at }, index) => (
               <li key={index}>

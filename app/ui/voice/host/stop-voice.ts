@@ -1,4 +1,4 @@
-import { endCallVoice } from '../../calls/enter/enter-call.ts';
+import { endCallVoice, hangUp } from '../../calls/enter/enter-call.ts';
 import { callRequest } from '../../calls/state/call-store.ts';
 import { cancelDictation, stopDictation } from '../dictation/dictation.ts';
 import { endRecordings } from '../recordings/open-recordings.ts';
@@ -7,7 +7,7 @@ import { dictatingChat, startingDictation } from '../voice-state.ts';
 
 export function endCallFromBubble(chatId: string): void {
   if (callRequest.peek() === chatId) callRequest.value = undefined;
-  endCallVoice(chatId);
+  hangUp(chatId);
 }
 
 /** What was dictated or recorded so far is kept. */

@@ -21,7 +21,7 @@ export function findSecretEntries(services: Services, reader: SecretReader, plan
     const { label, description, tags = [], uses } = entry;
     const fit = fitOf(plan, asLines([label, description, ...tags]), exact ? 1 : score);
     if (!fit) return [];
-    const reasons = presentTexts([...fit.reasons, exact && 'its id', uses > 0 && `used ${uses} times`]);
+    const reasons = presentTexts([...fit.reasons, exact && 'its id', uses > 0 && `used ${uses} times on this PC`]);
     return secretCandidate(services, entry, { ...fit, reasons });
   });
 }

@@ -196,8 +196,12 @@ test('the log tells what a turn did, what failed, and what it cost', async () =>
     expect.stringMatching(/^10:00 Read chat \[chat.read\] FAILED: This run is in no chat/),
     '10:00 [system] 2 new lines reached the running turn',
     '── Done · 0 s · 1,200 in · 1 call · $0.500',
-    'Spent by Ben: 3.00 USD yesterday, 0.50 USD today. By all agents together: 3.00 USD yesterday, 0.75 USD today.',
+    'Spent on this PC by Ben: 3.00 USD yesterday, 0.50 USD today. By all agents together: 3.00 USD yesterday, 0.75 USD today.',
   ]);
+  services.agents.update(ben, { deviceId: services.pcs.store.upsert(testDevice('Office')).id });
+  expect((await call('agents.log', { agentId: 'ben' })).text).toMatch(
+    /^.* on this PC, .* works on Office, which has its newer/,
+  );
 });
 
 test('what the person said to one agent alone is in no other agent’s reach', async () => {

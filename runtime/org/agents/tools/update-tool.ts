@@ -122,6 +122,7 @@ export const updateAgentTool = defineTool({
   does: 'changes',
   shows: 'theirs',
   ownersAlone: true,
+  reasonArg: 'reason',
   refusedNow(context, { agentId, managerId, spaceId, mode }) {
     const refused = refusedToColleagues(context);
     if (refused) return refused;

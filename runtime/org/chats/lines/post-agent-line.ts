@@ -1,11 +1,11 @@
-import { hasMember } from '../../../../common/chats/members.ts';
 import type { Conversation } from '../../../../common/records/conversation.ts';
 import type { Message } from '../../../../common/records/message.ts';
 import type { HandedFile } from '../../../media/blocks/agent-attachments.ts';
 import type { Services } from '../../../services.ts';
 import { composeLine } from './compose-line.ts';
 import { publishLine } from './publish-line.ts';
-import { appendLine, refuseNonMember } from './send-line.ts';
+import { refuseWriter } from './refuse-writer.ts';
+import { appendLine } from './send-line.ts';
 
 export interface AgentLine
   extends Pick<Message, 'body'>,
@@ -23,7 +23,7 @@ export function postAgentMessage(
   { state = 'final', files, ...fields }: AgentLine,
 ): Message {
   const members = services.chats.members(chat.id);
-  if (!hasMember(members, agentId)) refuseNonMember(chat.id);
+  refuseWriter(services, chat.id, { authorId: agentId, authorKind: 'agent' });
   const line = {
     ...composeLine(services, members, { ...fields, conversationId: chat.id, authorId: agentId, runId }),
     state,

@@ -2,17 +2,17 @@ import { isProgram } from '../../../../common/calls/call-participants.ts';
 import { isDirectChat } from '../../../../common/chats/direct-pair.ts';
 import { hasMember } from '../../../../common/chats/members.ts';
 import { OstrelError } from '../../../../common/errors.ts';
-import { humanId, isPersonId } from '../../../../common/ids.ts';
+import { humanId } from '../../../../common/ids.ts';
 import type { Conversation, Member } from '../../../../common/records/conversation.ts';
 import { isSentAlone, type Message } from '../../../../common/records/message.ts';
 import { addressedAgents, chatModelHintFor, type ModelChoice } from '../../../models/chat-model-choice.ts';
 import { isForHomeAlone, withHome } from '../../../models/home/nearby-line.ts';
 import type { Services } from '../../../services.ts';
 import { refuseFlood } from '../../../visibility/bring-limit.ts';
-import { companyPcOf } from '../../../visibility/company-chats.ts';
-import { isPartnerHere, refuseInOthersChat } from '../../../visibility/partner.ts';
+import { isPartnerHere } from '../../../visibility/partner.ts';
 import { composeLine } from './compose-line.ts';
 import { publishLine } from './publish-line.ts';
+import { refuseWriter } from './refuse-writer.ts';
 import { titleFromFirstLine } from './title-from-line.ts';
 
 type LineFields = 'authorKind' | 'kind' | 'body' | 'attachments' | 'mentions' | 'priority' | 'silent' | 'meta';
@@ -37,11 +37,7 @@ export function sendLine(services: Services, chat: Conversation, input: NewLine)
   const line = composeLine(services, members, input);
   const isMember = hasMember(members, line.authorId);
   const isPartners = isPartnerHere(services, line.authorId);
-  const isOthers = line.authorKind === 'agent' || (isPersonId(line.authorId) && !isPartners);
-  // In a chat of the company that they work for, nobody else would ever see it.
-  if (!isMember && (isOthers || (line.authorId === humanId && companyPcOf(services, chat.id))))
-    refuseNonMember(chat.id);
-  refuseInOthersChat(services, chat.id, line.authorId);
+  refuseWriter(services, chat.id, line);
   refuseFlood(services, line.authorId, 'messages');
   const deliver = input.deliver !== false;
 
@@ -67,10 +63,6 @@ export function appendLine(services: Pick<Services, 'chats'>, line: Message): vo
   messageStore.insert(line);
   if (isPerson) conversationStore.advanceRead(conversationId, authorId, line.seq);
   else if (authorKind !== 'system') conversationStore.advanceReadIfCaughtUp(conversationId, authorId, line.seq);
-}
-
-export function refuseNonMember(conversationId: string): never {
-  throw new OstrelError('forbidden', 'Only members can post in this chat.', { details: { conversationId } });
 }
 
 function sentBefore(services: Services, { conversationId, clientId, authorId }: NewLine): Message | undefined {

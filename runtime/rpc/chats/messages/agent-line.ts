@@ -11,7 +11,7 @@ import type { Services } from '../../../services.ts';
 import { isLiveAgentId } from '../../../visibility/member-ids.ts';
 import { readAttachments, readLineLevel } from './line-params.ts';
 
-const personsOnly = ['model', 'effort', 'pin', 'speech', 'secrets', 'ultra', 'marks'];
+const personsOnly = ['model', 'effort', 'pin', 'speech', 'secrets', 'ultra', 'marks'] as const;
 
 const agentLineFields = {
   ...messageMethods['messages.send'].fields,

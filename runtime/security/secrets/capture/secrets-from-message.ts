@@ -3,6 +3,7 @@ import { isOtherHuman } from '../../../../common/ids.ts';
 import type { Message } from '../../../../common/records/message.ts';
 import { findSecrets, insideSecretHandle } from '../../../../common/redaction/find-secrets.ts';
 import type { Services } from '../../../services.ts';
+import { refuseOnCompanyAgent } from '../../../visibility/company-agents.ts';
 import { answerSecretKind } from '../answers/answer-secret-kind.ts';
 import { wholeValuePositions } from '../masking/whole-value.ts';
 import { labelBeforeValue } from './secret-label.ts';
@@ -19,7 +20,7 @@ interface FromMessage {
  * secret a marked password is, "new" for none of them, or "ask" to be told which there are.
  */
 export function secretsFromMessage(
-  services: Pick<Services, 'secrets' | 'chats'>,
+  services: Pick<Services, 'secrets' | 'chats' | 'agents' | 'pcs'>,
   messageId: string,
   marked?: string,
   as?: string,
@@ -27,7 +28,7 @@ export function secretsFromMessage(
   const { chats, secrets } = services;
   return secrets.captures.run(async () => {
     const message = chats.message(messageId) ?? throwNotFound('Message');
-    checkChangeableMessage(message);
+    checkChangeableMessage(services, message);
     const candidates = marked === undefined ? findSecrets(message.body) : [markedSecret(message.body, marked.trim())];
     const [first] = candidates;
     if (!first) throwBadRequest('This message holds no key.');
@@ -41,7 +42,12 @@ export function secretsFromMessage(
   });
 }
 
-export function checkChangeableMessage({ authorId, authorKind, kind, state }: Message): void {
+export function checkChangeableMessage(
+  services: Pick<Services, 'agents' | 'pcs'>,
+  { authorId, authorKind, kind, state }: Message,
+): void {
+  // The value would be gone on this PC alone.
+  refuseOnCompanyAgent(services, authorId);
   if (isOtherHuman(authorId))
     throw new OstrelError('forbidden', 'Only the person who wrote this message can change it.');
   if (state === 'streaming') throw new OstrelError('conflict', 'This message is still being written.');

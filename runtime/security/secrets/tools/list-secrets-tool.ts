@@ -116,8 +116,9 @@ function catalogRecord(entry: SecretEntry, members: readonly SecretInfo[], isAlo
     tags,
     savedFrom: source,
     ...(entry.fields ? { fields: members.map(fieldRecord) } : { handle: secretHandle(id), hint: members[0]?.hint }),
-    lastUsed: lastUsedAt === undefined ? undefined : new Date(lastUsedAt).toISOString(),
-    used: uses || undefined,
+    // What nobody used here may be in use on another PC.
+    lastUsedOnThisPc: lastUsedAt === undefined ? undefined : new Date(lastUsedAt).toISOString(),
+    usedOnThisPc: uses || undefined,
   });
 }
 

@@ -169,7 +169,7 @@ function showHandleInMessage({ seq, chatId, value }: SaveArgs, id: string, conte
   try {
     const message = messageAt(context.services, requireToolChat(context, chatId), seq);
     if (!message) return `No message #${seq} in that chat.`;
-    checkChangeableMessage(message);
+    checkChangeableMessage(context.services, message);
     const body = replaceWholeValue(message.body, value, secretHandle(id));
     if (body === message.body) return `Message #${seq} does not hold the value as a whole.`;
     chats.edit(message.id, body, message.authorId);

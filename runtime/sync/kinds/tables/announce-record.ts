@@ -2,6 +2,7 @@ import { agentIdsOf } from '../../../../common/chats/members.ts';
 import type { Agent } from '../../../../common/records/agent.ts';
 import { parseStamp } from '../../../../common/stamps.ts';
 import { nameKey } from '../../../../common/text/name-text.ts';
+import { MediaRepo } from '../../../media/media-repo.ts';
 import { rowItem } from '../../../memory/knowledge/knowledge-rows.ts';
 import { ownAgents } from '../../../org/agents/own-agents.ts';
 import { numberAgent } from '../../../org/people/person-names.ts';
@@ -64,7 +65,7 @@ export const announceChat = collect<string>('synced chats not announced', (servi
 
 /** How this PC's pages and services hear of a record that another PC changed. */
 const announcements: Record<RecordTable, Announce> = {
-  files: () => {},
+  files: ({ db }, id) => new MediaRepo(db).takeName(id),
   spaces: (services, id) => {
     const space = services.agents.spaces.get(id);
     if (space) emitArrived(services, 'space.upserted', space);

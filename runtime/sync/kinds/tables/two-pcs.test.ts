@@ -177,3 +177,26 @@ test('a turn hears that a line was changed on another PC once the note of that i
   await meet();
   expect(heard).toEqual({ [edited]: true, [deleted]: true });
 });
+
+test('a file that two PCs stored under two names has one, in titles, lists and searches', async () => {
+  const names = ['Offer.txt', 'Draft.txt'];
+  const both = 'Draft offer.txt';
+  const { home, laptop, meet } = await twoPcs(async (...pcs) => {
+    for (const [at, { files, media }] of pcs.entries()) {
+      media.record(await files.put(Buffer.from('Tea'), names[at] ?? ''));
+      media.record(await files.put(Buffer.from('Milk'), both));
+    }
+  });
+  await meet();
+  const namesOf = ({ media }: Services, text?: string) =>
+    media.library
+      .list({ text })
+      .map(({ name }) => name)
+      .sort();
+  const name = namesOf(home).find((one) => one !== both) ?? '';
+  const known = [name, both].sort();
+  for (const pc of [home, laptop]) {
+    const titles = pc.media.library.list().map(({ fileId }) => pc.files.get(fileId)?.name);
+    expect([titles.sort(), namesOf(pc), namesOf(pc, name.slice(0, 5))]).toEqual([known, known, known]);
+  }
+});

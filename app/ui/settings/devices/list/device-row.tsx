@@ -13,6 +13,7 @@ import { Menu } from '../../../controls/menus/menu.tsx';
 import { sectionOf } from '../../../controls/menus/menu-sections.ts';
 import { showToast } from '../../../controls/notices/toasts.ts';
 import { useNow } from '../../../controls/use-now.ts';
+import { useOnThisPc } from '../../../data/company-pcs.ts';
 import { deviceList } from '../../../data/devices.ts';
 import { mayCall, offer, type RecordMenu } from '../../../data/may-change.ts';
 import { peopleById } from '../../../data/organisation.ts';
@@ -38,6 +39,7 @@ export function DeviceRow({ device, devices, mayRemove }: DeviceRowProps) {
   const [busy, run] = useBusyAction();
   const { button, popover } = usePopover();
   const now = useNow(minuteMs);
+  const onThisPc = useOnThisPc();
   const personId = device.kind === 'pc' && device.personId;
   const person = userName?.trim() || (personId && (peopleById.value.get(personId)?.name ?? 'a person'));
 
@@ -105,7 +107,7 @@ export function DeviceRow({ device, devices, mayRemove }: DeviceRowProps) {
           {isRenaming ? <NameField name={name} onDone={rename} /> : name}
         </span>
       }
-      hint={deviceHint(device, { person: person || undefined, version: versionText(device, devices), now })}
+      hint={deviceHint(device, { person: person || undefined, onThisPc, version: versionText(device, devices), now })}
       menu={() => [actions]}
     >
       {device.unclaimed && canCall('devices.claim') && (

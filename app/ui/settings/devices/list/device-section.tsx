@@ -3,13 +3,14 @@ import { useEffect, useState } from 'preact/hooks';
 import { isPaired } from '../../../../../common/devices/device-status.ts';
 import { asObject, isPlainObject } from '../../../../../common/json.ts';
 import { type DeviceView, deviceKinds } from '../../../../../common/records/device.ts';
-import { listText } from '../../../../../common/text/present-texts.ts';
+import { listText, presentTexts } from '../../../../../common/text/present-texts.ts';
 import { Button } from '../../../controls/button.tsx';
 import { useBusyAction } from '../../../controls/hooks/use-busy-action.ts';
 import { useList } from '../../../controls/hooks/use-list.ts';
 import { confirmDialog } from '../../../controls/layers/ask.ts';
 import { SettingsGroup } from '../../../controls/layout/group.tsx';
 import { relativeTime } from '../../../controls/time-texts.ts';
+import { useOnThisPc } from '../../../data/company-pcs.ts';
 import { deviceList, usePairing } from '../../../data/devices.ts';
 import { photosAndFiles } from '../../../data/files/photos-and-files.ts';
 import { mayCall } from '../../../data/may-change.ts';
@@ -21,7 +22,7 @@ import { ListState } from '../../list-state.tsx';
 import { pcsToUpdate } from '../update/pc-action.ts';
 import { isUpdating, updatePcs } from '../update/update-pcs.ts';
 import { DeviceRow } from './device-row.tsx';
-import { isStale, lastUse } from './device-texts.ts';
+import { isStale } from './device-texts.ts';
 
 const orderOfKinds = { pc: 0, phone: 1, browser: 1 };
 const mostNamed = 6;
@@ -86,17 +87,19 @@ async function lossWith(devices: readonly DeviceView[]): Promise<string[]> {
 
 function RemoveStaleButton({ devices }: { devices: readonly DeviceView[] }) {
   const [busy, run] = useBusyAction();
+  const onThisPc = useOnThisPc();
   const stale = devices.filter((device) => isStale(device, Date.now()) && mayCall(device, 'devices.revoke'));
   if (stale.length === 0) return null;
 
   async function remove(): Promise<void> {
     const names = stale
       .slice(0, mostNamed)
-      .map((device) => `${device.name} (last used ${relativeTime(lastUse(device) ?? 0)})`);
+      .map((device) => `${device.name} (last used ${relativeTime(device.lastSeenAt ?? 0)})`);
     const more = stale.length > mostNamed ? ` and ${stale.length - mostNamed} more` : '';
-    const title = `Remove ${stale.length === 1 ? '1 device' : `${stale.length} devices`} not seen for 30 days?`;
+    const title = `Remove ${stale.length === 1 ? '1 device' : `${stale.length} devices`} not seen${onThisPc} for 30 days?`;
     const left = `${names.join(', ')}${more}. They leave the company on every device; joining again needs a code on each.`;
-    const body = [left, ...(await lossWith(stale))].join(' ');
+    const elsewhere = onThisPc && 'Your other PCs may have seen them since.';
+    const body = presentTexts([elsewhere, left, ...(await lossWith(stale))]).join(' ');
     if (!(await confirmDialog({ title, body, confirmLabel: 'Remove', danger: true }))) return;
     for (const { id, name } of stale)
       if (!(await run(() => rpc.call('devices.revoke', { id }), `Could not remove ${name}`))) break;

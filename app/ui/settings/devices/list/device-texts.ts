@@ -25,12 +25,14 @@ export function shownStatus({ kind, status, lastSeenAt = 0 }: DeviceView, now: n
 
 interface HintFacts {
   person?: string;
+  /** " on this PC", where others may have seen a phone since. */
+  onThisPc?: string;
   /** "1.2.0", or how it is behind another PC's. */
   version?: string;
   now: number;
 }
 
-export function deviceHint(device: DeviceView, { person, version, now }: HintFacts): string {
+export function deviceHint(device: DeviceView, { person, onThisPc = '', version, now }: HintFacts): string {
   if (device.unclaimed) {
     const where = device.kind === 'pc' ? 'here and on that PC' : 'here';
     return `A CEO added this as your device. If it is yours, say so ${where}: until then it gets none of your own chats and files. If not, ask a CEO to remove it.`;
@@ -48,7 +50,7 @@ export function deviceHint(device: DeviceView, { person, version, now }: HintFac
       `This PC · ${names} asks to come back: a device had removed it that is out itself. If it was not lost or stolen, say so here.`,
     );
   }
-  const parts = [...statusParts(device, person, now), device.commOnly && 'Communication only', version];
+  const parts = [...statusParts(device, { person, onThisPc, now }), device.commOnly && 'Communication only', version];
   return [...parts, formerText(device, now), linkText(device, now), lagText(device)].filter(Boolean).join(' · ');
 }
 
@@ -57,29 +59,25 @@ export function formerText({ former }: DeviceView, now: number): string | undefi
   return former && `Called ${former.name} until ${relativeTime(former.until, now)}`;
 }
 
-export function lastUse({ lastSeenAt, pairedAt }: DeviceView): number | undefined {
-  return lastSeenAt ?? pairedAt;
-}
-
 /** A press for this, where somebody had removed the PC. */
 export function stillHasText({ name, owner }: { name: string; owner?: string }): string {
   return owner ? `${owner} still has ${name}` : `I still have ${name}`;
 }
 
-/** A phone or browser that nobody has used for long. PCs may rest for as long as they like. */
+/** A phone or browser that this PC has not seen for long. Those that only ever came to another one may be in daily use. */
 export function isStale(device: DeviceView, now: number): boolean {
-  const at = lastUse(device);
+  const { lastSeenAt: at } = device;
   const isRevoked = device.status === 'revoked' || device.revokedAt !== undefined;
   return device.kind !== 'pc' && !device.self && !isRevoked && at !== undefined && now - at >= staleMs;
 }
 
-function statusParts(device: DeviceView, person: string | undefined, now: number): (string | undefined)[] {
+function statusParts(device: DeviceView, { person, onThisPc, now }: HintFacts): (string | undefined)[] {
   const { self, kind, status, lastSeenAt } = device;
   const seen = lastSeenAt === undefined ? undefined : relativeTime(lastSeenAt, now);
   if (self) return [isOnPc ? 'This PC' : 'PC', person];
   if (device.kind !== 'pc') {
     if (device.asks) return [kind === 'phone' || compactLayout.value ? 'This phone' : 'This browser', person];
-    return [kind === 'phone' ? 'Phone' : 'Browser', person, seen && `Last used ${seen}`];
+    return [kind === 'phone' ? 'Phone' : 'Browser', person, seen && `Last used${onThisPc} ${seen}`];
   }
   const { outdated, away, joinedAs } = device;
   // Members' PCs have no links with each other, so nothing here tells whether it is on.

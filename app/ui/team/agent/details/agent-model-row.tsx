@@ -4,6 +4,7 @@ import type { Agent } from '../../../../../common/records/agent.ts';
 import { useLoad } from '../../../controls/hooks/use-load.ts';
 import { SettingsRow } from '../../../controls/layout/settings-row.tsx';
 import { AgentModelPicker } from '../../../conversation/chat-view/message-list/message-row/agent-model-picker.tsx';
+import { useOnThisPc } from '../../../data/company-pcs.ts';
 import { modelName } from '../../../data/models.ts';
 import { mainRunOf } from '../../../data/organisation.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
@@ -18,8 +19,9 @@ export function AgentModelRow({ agent, readOnly }: { agent: Agent; readOnly: boo
   const { data: lastStored, loading } = useLoad(() => lastModelOf(agent.id), [agent.id]);
   const facts = lastLive.current ?? lastStored;
   const label = run && !run.model ? 'Choosing a model' : modelFactsText(facts ?? {}) || (loading ? '–' : 'Auto');
+  const onThisPc = useOnThisPc();
   const pin = asText(agent.modelPolicy?.pin);
-  const state = run ? 'Working now' : facts ? 'Its last turn' : loading ? '' : 'Chosen when it works';
+  const state = run ? 'Working now' : facts ? `Its last turn${onThisPc}` : loading ? '' : 'Chosen when it works';
   const hint = pin && pin !== 'auto' && pin !== facts?.model ? `${modelName(pin)} from its next context` : state;
   return (
     <SettingsRow label="Model" hint={hint}>

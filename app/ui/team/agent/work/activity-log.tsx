@@ -12,12 +12,14 @@ import type { LoggedTurn } from './agent-log.ts';
 import { type AgentLog, isLiveRun } from './agent-log.ts';
 import { modelReason, runEndText, runLabel, runStatuses } from './run-texts.ts';
 
-export function ActivityLog({ log }: { log: AgentLog }) {
+export function ActivityLog({ log, onThisPc }: { log: AgentLog; onThisPc: string }) {
   const { turns, before, error } = log.state.value;
   const [busy, run] = useBusyAction();
   if (error) return <p class="toned tone-error">{error}</p>;
   if (!turns) return <Spinner size={16} />;
-  if (turns.length === 0) return <p class="muted">Nothing yet. Everything this agent does shows up here by itself.</p>;
+  if (turns.length === 0) {
+    return <p class="muted">Nothing yet. Everything this agent does{onThisPc} shows up here by itself.</p>;
+  }
   const days = turns.map(({ run: { startedAt } }) => startedAt && dayHeading(startedAt));
   return (
     <>

@@ -27,10 +27,11 @@ import { type AgentLog, isLiveRun } from './agent-log.ts';
 interface WorkNowProps {
   agentId: string;
   log: AgentLog;
+  onThisPc: string;
   onJump(runId: string): void;
 }
 
-export function WorkNow({ agentId, log, onJump }: WorkNowProps) {
+export function WorkNow({ agentId, log, onThisPc, onJump }: WorkNowProps) {
   const runs = liveRuns.value.filter((run) => run.agentId === agentId);
   const cards = workCards(runs, (groupId) => splitsCache.value.get(groupId)?.parentRunId);
   return (
@@ -38,7 +39,7 @@ export function WorkNow({ agentId, log, onJump }: WorkNowProps) {
       {cards.map((card) => (
         <WorkCardView key={card.key} card={card} onJump={() => card.logged && onJump(card.logged)} />
       ))}
-      {cards.length === 0 && <WorkIdle log={log} />}
+      {cards.length === 0 && <WorkIdle log={log} onThisPc={onThisPc} />}
     </Group>
   );
 }
@@ -116,12 +117,14 @@ function Place({ icon, text, onOpen }: { icon: IconName; text: string; onOpen?()
   );
 }
 
-function WorkIdle({ log }: { log: AgentLog }) {
+function WorkIdle({ log, onThisPc }: Pick<WorkNowProps, 'log' | 'onThisPc'>) {
   const last = log.state.value.turns?.findLast(({ run }) => !isLiveRun(run) && run.endedAt)?.run;
   const after = last && spanLength(last);
   const said = last?.summary && withBlockWords(last.summary, ' · ');
   const ended = last?.endedAt
-    ? presentTexts([`Last run ended ${timeOfDay(last.endedAt)}`, after && `after ${after}`, said]).join(' · ')
+    ? presentTexts([`Last run${onThisPc} ended ${timeOfDay(last.endedAt)}`, after && `after ${after}`, said]).join(
+        ' · ',
+      )
     : undefined;
   return (
     <div>

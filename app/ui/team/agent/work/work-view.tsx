@@ -2,6 +2,7 @@ import { useEffect, useMemo } from 'preact/hooks';
 import type { Agent } from '../../../../../common/records/agent.ts';
 import { Button } from '../../../controls/button.tsx';
 import { Group } from '../../../controls/layout/group.tsx';
+import { useOnThisPc } from '../../../data/company-pcs.ts';
 import { isAgentWorking } from '../../../data/organisation.ts';
 import { compactLayout } from '../../../foundation/layout.ts';
 import { goTo } from '../../../foundation/routes/router.ts';
@@ -28,6 +29,7 @@ function WorkColumn({ agent }: { agent: Agent }) {
   const log = useMemo(() => new AgentLog(agent.id), [agent.id]);
   useEffect(() => log.start(), [log]);
   const { scroller, away, toBottom, letGo } = useFollowBottom(false);
+  const onThisPc = useOnThisPc();
 
   function jumpTo(runId: string): void {
     letGo();
@@ -39,12 +41,12 @@ function WorkColumn({ agent }: { agent: Agent }) {
   return (
     <>
       <AgentColumn agent={agent} class="work-view" scroller={scroller}>
-        <WorkNow agentId={agent.id} log={log} onJump={jumpTo} />
+        <WorkNow agentId={agent.id} log={log} onThisPc={onThisPc} onJump={jumpTo} />
         <WorkTasks agentId={agent.id} />
-        <Group label="Activity log" title="Activity log">
+        <Group label="Activity log" title={`Activity log${onThisPc}`}>
           <answersOpenContext.Provider value={!compactLayout.value}>
             <WithSplits lanes={!compactLayout.value}>
-              <ActivityLog log={log} />
+              <ActivityLog log={log} onThisPc={onThisPc} />
             </WithSplits>
           </answersOpenContext.Provider>
         </Group>

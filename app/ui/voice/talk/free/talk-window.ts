@@ -1,5 +1,6 @@
 // The free voice of this window, for whoever starts or ends it.
 
+import { type CallDevice, windowAddress } from '../../../../../common/calls/call-ids.ts';
 import { errorText } from '../../../../../common/errors.ts';
 import { humanId } from '../../../../../common/ids.ts';
 import type { Message } from '../../../../../common/records/message.ts';
@@ -296,10 +297,10 @@ function hasAgents(chatId: string): boolean {
 }
 
 /** A live voice speaks on the device that holds the call, and other people's windows hear it from there. */
-function toRead({ callId, holder }: { callId?: string; holder?: string }): 'written' | 'spoken' | 'nothing' {
+function toRead({ callId, holder }: { callId?: string; holder?: CallDevice }): 'written' | 'spoken' | 'nothing' {
   const call = liveCalls.items.peek().find((one) => one.callId === callId);
   if (!call?.liveVoice || call.holder === holder) return 'written';
-  return heardWindows.peek().has(call.holder ?? '') ? 'nothing' : 'spoken';
+  return call.holder && heardWindows.peek().has(windowAddress(call.holder)) ? 'nothing' : 'spoken';
 }
 
 function titleOf(chatId: string): string {

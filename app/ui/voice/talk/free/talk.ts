@@ -1,4 +1,5 @@
-import { callKey, callParticipants } from '../../../../../common/calls/call-participants.ts';
+import { type CallDevice, callKey } from '../../../../../common/calls/call-ids.ts';
+import { callParticipants } from '../../../../../common/calls/call-participants.ts';
 import { keepNewest } from '../../../../../common/keep-newest.ts';
 import type { StartedCall } from '../../../../../common/methods/calls.ts';
 import type { CallRecord } from '../../../../../common/records/call.ts';
@@ -13,7 +14,7 @@ export class Talk {
   isEnded = false;
   callId?: string;
   /** This device's key in the call. */
-  holder?: string;
+  holder?: CallDevice;
   /** Another device holds the call. */
   joined = false;
   /** The person was in the call on another device before. */

@@ -1,5 +1,6 @@
 import { effect } from '@preact/signals';
 import { callMovedReason, type VoiceControl } from '../../../../../common/calls/call-constants.ts';
+import type { StartedCall } from '../../../../../common/methods/calls.ts';
 import { coughMs } from '../../../../../common/sound/hush-times.ts';
 import { liveVoiceLine } from '../../../calls/labels/engine-names.ts';
 import { liveCalls } from '../../../calls/state/call-store.ts';
@@ -21,7 +22,7 @@ const goneMs = 2500;
 const hangUpMs = 2500;
 
 interface StraightSessionNeeds extends VoiceMeans {
-  call: { callId: string; holder: string };
+  call: Pick<StartedCall, 'callId' | 'holder'>;
   phase(phase: LivePhase): void;
   /** It ended by itself. */
   ended(reason?: string): void;

@@ -27,7 +27,7 @@ const maxChars = 24_000;
 export const agentLogTool = defineTool({
   name: 'agents.log',
   description:
-    'Shows what an agent or I did lately, turn by turn. Each turn with what started it, thoughts, tool calls, answers, how it ended and what it cost, and what the team spent today and yesterday; I read it to know what someone really did.',
+    'Shows what an agent or I did lately on this PC, turn by turn. Each turn with what started it, thoughts, tool calls, answers, how it ended and what it cost, and what the team spent here today and yesterday; I read it to know what someone really did.',
   fields: {
     agentId: is.text().maybe().about('Id or name; default me.'),
     before: is.text().maybe().about('Turns before this time or this turn; each page names the next.'),
@@ -43,10 +43,10 @@ export const agentLogTool = defineTool({
     const { services, reader } = context;
     const { id, name, role } = loggedAgent(context, agentId.trim());
     const before = beforeText?.trim() ? readBefore(services, beforeText) : undefined;
-    const page = agentActivityLog(services.db, id, { before, maxRuns: turns, maxItems, topLevel: false });
+    const { onThisPc: page } = agentActivityLog(services.db, id, { before, maxRuns: turns, maxItems, topLevel: false });
     const label = id === context.agent.id ? `${name} (me)` : `${name} (${role || 'agent'}, ${id})`;
     if (page.runs.length === 0)
-      return `${label} has no turns recorded ${before === undefined ? 'yet' : 'before that time'}.`;
+      return `${label} has no turns recorded on this PC ${before === undefined ? 'yet' : 'before that time'}.${elsewhereText(services, id)}`;
 
     const itemsOf = (run: Run) => page.items.filter(({ runId }) => runId === run.id);
     const isOthers = id !== context.agent.id;
@@ -58,7 +58,7 @@ export const agentLogTool = defineTool({
       )
       .join('\n');
     const text = asLines([
-      `Activity log of ${label}, oldest first:`,
+      `Activity log of ${label} on this PC, oldest first:${elsewhereText(services, id)}`,
       newestOf(log, turns, offset),
       reader.isOwner && spentLine(services, { id, name }),
       page.earlier && `Earlier turns: agents.log {"agentId": "${id}", "before": "${page.runs[0]?.id}"}`,
@@ -109,6 +109,14 @@ function readBefore(services: Services, text: string): number | string {
   return at ?? throwBadRequest('`before` is no time I can read (ISO, e.g. 2026-11-13T09:12:00Z).');
 }
 
+/** Of a turn on another PC, this one holds at most a few steps. */
+function elsewhereText({ pcs }: Services, agentId: string): string {
+  const pcId = pcs.agentElsewhere(agentId);
+  return pcId === undefined
+    ? ''
+    : ` (It works on ${pcs.store.get(pcId)?.name ?? 'another PC'}, which has its newer turns.)`;
+}
+
 /** What models, apps and purchases cost today and yesterday, for whoever is asked about it. */
 function spentLine(services: Services, { id, name }: { id: string; name: string }): string {
   const zone = personZone(services);
@@ -117,10 +125,10 @@ function spentLine(services: Services, { id, name }: { id: string; name: string 
   const spent = (agentId?: string) =>
     (['yesterday', 'today'] as const)
       .map((day, index) => {
-        const sums = services.spend.totals({ agentId, since: midnight(index - 1), until: midnight(index) });
-        const amounts = sums.map(({ currency, amount }) => `${amount.toFixed(2)} ${currency}`);
+        const { onThisPc } = services.spend.totals({ agentId, since: midnight(index - 1), until: midnight(index) });
+        const amounts = onThisPc.map(({ currency, amount }) => `${amount.toFixed(2)} ${currency}`);
         return `${amounts.join(' + ') || 'nothing'} ${day}`;
       })
       .join(', ');
-  return `Spent by ${name}: ${spent(id)}. By all agents together: ${spent()}.`;
+  return `Spent on this PC by ${name}: ${spent(id)}. By all agents together: ${spent()}.`;
 }

@@ -17,6 +17,7 @@ import { showToast } from '../../../../controls/notices/toasts.ts';
 import { Spinner } from '../../../../controls/spinner.tsx';
 import { timeOfDay } from '../../../../controls/time-texts.ts';
 import type { Chat } from '../../../../data/chats/chat-store.ts';
+import { useOnThisPc } from '../../../../data/company-pcs.ts';
 import { bridgeList } from '../../../../data/lists.ts';
 import { mayCall } from '../../../../data/may-change.ts';
 import { rpc } from '../../../../foundation/link/rpc.ts';
@@ -27,11 +28,12 @@ const codeLifeMs = 10 * minuteMs;
 export function TelegramSection({ chat }: { chat: Chat }) {
   const conversationId = chat.id;
   const { data, error, loading } = useList(bridgeList);
+  const onThisPc = useOnThisPc();
   const [connecting, setConnecting] = useState(false);
   const bridges = data.filter((bridge) => bridge.conversationId === conversationId && bridge.status !== 'stopped');
   return (
     <section aria-label="Telegram">
-      <ListHeading>Telegram</ListHeading>
+      <ListHeading>Telegram{onThisPc}</ListHeading>
       {loading && <Spinner size={16} />}
       {error && <small role="status">{error}</small>}
       <ul>

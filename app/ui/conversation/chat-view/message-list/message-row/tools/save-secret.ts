@@ -2,13 +2,18 @@ import { isOtherHuman } from '../../../../../../../common/ids.ts';
 import { insideSecretHandle } from '../../../../../../../common/redaction/find-secrets.ts';
 import { askChoice } from '../../../../../controls/layers/ask.ts';
 import { runOrNotify, showToast } from '../../../../../controls/notices/toasts.ts';
+import { workplaceOf } from '../../../../../data/company-pcs.ts';
 import type { Line } from '../../../../../data/lines/line.ts';
+import { allAgentsById } from '../../../../../data/organisation.ts';
 import { rpc } from '../../../../../foundation/link/rpc.ts';
 import { canCall } from '../../../../../foundation/link/session.ts';
 
 export function canSaveSecretFrom({ state, authorId, authorKind, kind }: Line): boolean {
   const isChangeable = state === 'final' && !isOtherHuman(authorId) && (authorKind !== 'human' || kind === 'text');
-  return isChangeable && canCall('secrets.fromMessage');
+  const author = allAgentsById.value.get(authorId);
+  // On a member's PC, what the company's agents wrote is changed there.
+  const isCompanys = author?.ofCompany && workplaceOf(author).ofCompany;
+  return isChangeable && !isCompanys && canCall('secrets.fromMessage');
 }
 
 /** The marked text, when it can be taken out of the line as it stands. */
