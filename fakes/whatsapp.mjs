@@ -4,6 +4,7 @@ export async function openWhatsApp(folder, handlers) {
   process.removeAllListeners('message');
   process.on('message', ({ event, data }) => handlers[event](data));
   process.send({ opened: folder });
+  setImmediate(handlers.opened);
   return async (address, text) => void process.send({ address, text });
 }
 

@@ -39,13 +39,13 @@ export interface Written<Entry = ProviderEntry | undefined> {
   entry: Entry;
   /** The calendar's server lets the other people of the entry know. Nobody else does. */
   tellsOthers: boolean;
+  /** It went without its comment, for which this calendar has no place. */
+  leftComment?: true;
 }
 
 export interface Answered<Entry = ProviderEntry> extends Written<Entry | undefined> {
   /** What of a series was answered. */
   answered?: 'date' | 'series';
-  /** The answer went without its comment, for which this calendar has no place. */
-  leftComment?: true;
 }
 
 /**

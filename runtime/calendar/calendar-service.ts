@@ -204,7 +204,11 @@ export class CalendarService {
   #changeable(id: string): CalendarEntry {
     const entry = this.repo.get(id) ?? throwNotFound('Calendar entry', { id });
     if (entry.readOnly) {
-      throwBadRequest('This entry comes from a connected calendar that is read-only. Change it there.');
+      throwBadRequest(
+        this.services.calendarSources.whyNot(entry.sourceId) === undefined
+          ? 'This entry is in a connected calendar. Change it there; an agent does so with its tool calendar.meeting.'
+          : 'This entry comes from a connected calendar that is read-only. Change it there.',
+      );
     }
     return entry;
   }

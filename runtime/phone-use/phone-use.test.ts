@@ -253,6 +253,7 @@ test('a step that got no answer is told as one that may have run', async () => {
   expect((await call('phone.tap', { x: 1, y: 2 })).text).toMatch(/^Phone use is off on this phone\. The app showed/);
   expect((await call('phone.status')).text).toContain('Turn on Phone use in the Tamsel app on that phone');
   attach({ deviceId: 'dev_q' });
+  expect((await call('phone.devices')).text).toMatch(/phone use off.*\nadb is not installed on this PC/s);
   expect((await call('phone.tap', { x: 1, y: 2 })).text).toMatch(/^Several phones are connected \(dev_p, dev_q\)/);
 });
 

@@ -48,4 +48,12 @@ test.each(screens)('a chat is connected, linked and disconnected in its details 
   await confirm('Disconnect Telegram?', 'Disconnect');
   await expect.poll(() => section.getByRole('listitem').count()).toBe(0);
   expect(await runtime.call('bridges.list')).toEqual([]);
+
+  await runtime.call('bridges.connectTelegram', {
+    conversationId: chatId,
+    botToken: telegram.token,
+    externalChatId: `${dana.id}`,
+  });
+  await section.getByText('Messages from this private chat post as you').waitFor();
+  expect(await button('Link my Telegram').count()).toBe(0);
 });

@@ -71,6 +71,12 @@ test('a chat and WhatsApp say the same, over a restart of either side', async ()
       ['4917@phone', expect.stringMatching(/^Manager: .*To Kim$/s)],
     ]);
 
+  bridge.play('closed', false);
+  await say('While it reconnects');
+  await runsAre('done', 'done', 'done', 'done');
+  expect(bridge.sent).toHaveLength(3);
+  await expect.poll(() => bridge.sent.map(([, text]) => text)).toContain('the person: While it reconnects');
+
   await runtime.stop('SIGKILL');
   bridge.receives(group, { audioMessage: {} });
   await expect.poll(bridge.log).toContain('(trying again)');

@@ -67,6 +67,10 @@ test('an agent works on a page with what its tools say of it, and never reads wh
   expect((await call('browser.save_secret', { ref, name: 'Shop key', description: 'Opens the shop.' })).text).toContain(
     'secret://',
   );
+  const fields = [{ field: 'totp', kind: 'totp', value: 'JBSWY3DPEHPK3PXP' }];
+  const bank = await services.secrets.saveGroup({ label: 'Bank', kind: 'login', source: 'bank.example', fields });
+  const intoBank = await call('browser.save_totp', { group: bank.group.id, replace: true });
+  expect(intoBank.text).toContain('That login is for bank.example, and this page belongs to');
   const login = JSON.parse((await call('browser.save_totp', {})).text);
   expect(login).toMatchObject({ ok: true, digits: 6, handle: expect.stringMatching(/^secret:/) });
   expect(services.secrets.list().map(({ label, kind }) => [label, kind])).toContainEqual(['Shop key', 'api_key']);

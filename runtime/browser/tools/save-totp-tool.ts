@@ -65,6 +65,13 @@ export const saveTotpTool = defineTool({
     }
     const login = group ? namedLogin(context, group) : mine[0];
     if (group && !login) return errorResult('No stored login with that id (secrets.list shows them).');
+    const loginSite = siteOf(login?.source);
+    // In place of another site's key, it would lock the person out there.
+    if (loginSite && loginSite !== site) {
+      return errorResult(
+        `That login is for ${loginSite}, and this page belongs to ${site}: nothing was saved. Without group the key goes into a login for ${site}.`,
+      );
+    }
     const stored = login && secrets.list().find((one) => one.group?.id === login.id && one.kind === 'totp');
     if (stored && !replace) return errorResult('That login already has a stored 2FA key. Nothing was replaced.');
 

@@ -92,9 +92,10 @@ export class CalDavCalendar implements CalendarProvider {
         const written = await account.put(path, changed, onlyVersion(etag));
         return { ...written, entry: await this.#readBack(account, path, changed, written.etag) };
       },
-      remove: async () => {
+      remove: async (comment) => {
         refuseSeries(text);
-        return { ...(await account.delete(path, onlyVersion(etag))), entry: undefined };
+        const deleted = await account.delete(path, onlyVersion(etag));
+        return { ...deleted, entry: undefined, leftComment: comment ? true : undefined };
       },
       reply: async ({ answer, comment, wholeSeries, ...others }) => {
         others satisfies NothingElse;

@@ -191,7 +191,7 @@ test('a meeting is made with a link, answered and cancelled', async () => {
     attendees[1],
   ]);
   expect((await calendarSources.meetings.reply(asSeen(answered.entry), { answer: 'declined' })).entry).toBeUndefined();
-  await calendarSources.meetings.remove(asSeen(made));
+  expect(await calendarSources.meetings.remove(asSeen(made), 'Ill')).toMatchObject({ leftComment: true });
   expect([entries(), google.event(made.externalId!)?.status]).toEqual([[], 'cancelled']);
 });
 
@@ -212,6 +212,7 @@ test('of agents that want the same free hour at once one gets it, and the others
   await book('Eve', '2026-03-05 10:00');
   const moved = await book('Fay', '2026-03-04 10:30', entries()[1]);
   expect(moved.text).toContain('something else, too: Wed 4 Mar 2026, 10:00–11:00');
+  expect(() => services.calendar.remove(entries()[0]!.id, 'human')).toThrow('its tool calendar.meeting');
 });
 
 test.each([

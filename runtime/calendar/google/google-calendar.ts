@@ -78,9 +78,9 @@ export class GoogleCalendar implements CalendarProvider {
     return {
       now,
       change: async (change) => this.#written(await patch(changedEventFields(event, change, this.parts.zone()))),
-      remove: async () => {
+      remove: async (comment) => {
         await api.deleteEvent(primaryCalendar, id, { sendUpdates: 'all' }, event.etag).catch(ifChanged);
-        return { entry: undefined, tellsOthers: true };
+        return { entry: undefined, tellsOthers: true, leftComment: comment ? true : undefined };
       },
       reply: async ({ answer, comment, wholeSeries, ...others }) => {
         others satisfies NothingElse;

@@ -225,6 +225,10 @@ test.each<[JsonObject, unknown[]]>([
     { action: 'change', ...seen, where: '', without: ['ann@example.org'] },
     ['change', 'human', seen, { location: '', invite: [], uninvite: ['ann@example.org'] }],
   ],
+  [
+    { action: 'change', ...seen, start: '15:00', end: '16 Uhr' },
+    ['change', 'human', seen, { time: { startAt: at('03T15:00'), endAt: at('03T16:00') }, invite: [], uninvite: [] }],
+  ],
 ])('calendar.meeting %j hands on what it names', async (args, expected) => {
   const { json, given } = await open();
   expect(await json('calendar.meeting', args)).toMatchObject({ ok: true, entry: { id: 'cev_1' } });
@@ -248,10 +252,30 @@ test.each<[JsonObject, string]>([
   [{ action: 'change', id: 'cev_none', version: 'v' }, 'No calendar entry with this id'],
   [{ action: 'change', id: 'cev_1', title: 'x' }, 'Give version'],
   [{ action: 'answer', ...seen, answer: 'accepted' }, 'The person organizes this one'],
+  [{ action: 'cancel', ...seen, series: true }, 'I cancel one date at a time'],
+  [{ action: 'change', ...seen, title: 'x', comment: 'I am ill' }, 'comment goes with cancel and answer'],
+  [{ action: 'change', ...seen, with: ['a@b.org'], without: ['A@b.org'] }, 'a@b.org stands in with and in without.'],
+  [{ action: 'create', id: 'cev_1', title: 'x', start: '+1h' }, 'id goes with change, cancel and answer'],
 ])('calendar.meeting %j writes nothing', async (args, text) => {
   const { call, given } = await open();
   expect(await call('calendar.meeting', args)).toMatchObject({ isError: true, text: expect.stringContaining(text) });
   expect(given).not.toHaveBeenCalled();
+});
+
+test('an entry of whole days becomes one of hours only where that is said whole', async () => {
+  const { services, call, json, given } = await open();
+  services.db.run('UPDATE calendar_events SET all_day = 1, start_at = ?, end_at = ?', [at('03T00:00'), at('04T00:00')]);
+  const change = { action: 'change', ...seen };
+  for (const args of [{ start: '2026-03-04 14:00' }, { minutes: 60 }, { end: '17:00' }])
+    expect((await call('calendar.meeting', { ...change, ...args })).text).toContain('lasts whole days');
+  expect((await call('calendar.meeting', { ...change, allDay: false })).text).toContain('it has no hour');
+  expect(given).not.toHaveBeenCalled();
+  await json('calendar.meeting', { ...change, start: '2026-03-04T00:00' });
+  await json('calendar.meeting', { ...change, allDay: false, start: '14:00' });
+  expect(given.mock.calls.map(([, , , { time }]) => time)).toEqual([
+    { startAt: at('04T00:00'), endAt: at('05T00:00'), allDay: true },
+    { startAt: at('03T14:00'), endAt: at('03T14:30') },
+  ]);
 });
 
 test('an invitation is answered and never changed', async () => {
@@ -311,14 +335,15 @@ test('an agent books no time that is taken, unless the person wants that', async
   expect(given).toHaveBeenCalledTimes(2);
 });
 
-test('nobody is asked about an appointment that no calendar can take', async () => {
-  const { services, call } = await open([]);
+test.each<[CalendarSourceView[], JsonObject, string]>([
+  [[], {}, 'No calendar can take'],
+  [[dav], { start: 'someday' }, 'I cannot read start'],
+  [[dav], { with: ['Ann'] }, 'is no e-mail address'],
+])('nobody is asked about an appointment that cannot be made: %j %j', async (calendars, wrong, text) => {
+  const { services, call } = await open(calendars);
   services.settings.update({ security: { mode: 'secure' } });
-  const meeting = { action: 'create', title: 'Lunch', start: '2026-03-04 12:00', with: ['ann@example.org'] };
-  expect(await call('calendar.meeting', meeting)).toMatchObject({
-    isError: true,
-    text: expect.stringContaining('No calendar can take'),
-  });
+  const meeting = { action: 'create', title: 'Lunch', start: '2026-03-04 12:00', with: ['ann@example.org'], ...wrong };
+  expect(await call('calendar.meeting', meeting)).toMatchObject({ isError: true, text: expect.stringContaining(text) });
   expect(services.tasks.repo.list({})).toEqual([]);
 });
 

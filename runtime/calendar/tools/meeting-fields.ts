@@ -5,6 +5,7 @@ import { is } from '../../../common/fields/is.ts';
 import { humanId } from '../../../common/ids.ts';
 import { entryLimits } from '../../../common/records/calendar-entry.ts';
 import type { CalendarSourceView } from '../../../common/records/calendar-source.ts';
+import { listText } from '../../../common/text/present-texts.ts';
 import { quoted } from '../../../common/text/wording.ts';
 import { dayMs, minuteMs } from '../../../common/time/durations.ts';
 import { addDays, localDate, localInstant } from '../../../common/time/local-time.ts';
@@ -63,6 +64,46 @@ const kinds = Object.keys(kindWords);
 
 export type MeetingArgs = ReadOf<typeof meetingFields>;
 
+const [making, changing] = [
+  ['create', 'change'],
+  ['change', 'cancel', 'answer'],
+] as const;
+
+/** The actions that heed an argument. */
+const heededBy = {
+  id: changing,
+  version: changing,
+  title: making,
+  start: making,
+  end: making,
+  minutes: making,
+  allDay: making,
+  overlaps: making,
+  where: making,
+  notes: making,
+  with: making,
+  without: making,
+  online: making,
+  answer: ['answer'],
+  series: ['answer'],
+  comment: ['cancel', 'answer'],
+  calendar: ['create'],
+} as const satisfies Record<Exclude<keyof MeetingArgs, 'action'>, readonly MeetingArgs['action'][]>;
+
+/** What the agent counts on and this action would leave undone: the other dates of a series would stay, when one is cancelled. */
+export function checkHeeded({ action, ...given }: MeetingArgs): void {
+  for (const name of Object.keys(heededBy) as (keyof typeof heededBy)[]) {
+    const [value, actions] = [given[name], heededBy[name]];
+    const isGiven = Array.isArray(value) ? value.length > 0 : !!value;
+    if (!isGiven || actions.some((one) => one === action)) continue;
+    throwBadRequest(
+      name === 'series'
+        ? `Nothing was done: I ${action} one date at a time; all dates at once only the person can, in the calendar itself.`
+        : `Nothing was done: ${name} goes with ${listText(actions)} and does nothing in ${action}.`,
+    );
+  }
+}
+
 /** The time that an entry has now. */
 type StoredTime = Pick<ProviderEntry, 'startAt' | 'endAt' | 'allDay'>;
 
@@ -73,7 +114,12 @@ interface Here {
 
 /** The time that a meeting is to take. `stored` is that of the entry that changes: it gives what the arguments leave open. */
 export function readMeetingTime(args: MeetingArgs, here: Here, stored?: StoredTime): MeetingTime {
-  return (args.allDay ?? stored?.allDay) ? wholeDays(args, here, stored) : clockTimes(args, here, stored);
+  if (args.allDay ?? stored?.allDay) {
+    if (args.allDay === undefined && (args.minutes || [args.start, args.end].some((text) => hasClockTime(text, here))))
+      throwBadRequest('This entry lasts whole days. For a clock time give allDay: false, and start with its date.');
+    return wholeDays(args, here, stored);
+  }
+  return clockTimes(args, here, stored);
 }
 
 function wholeDays({ start, end }: MeetingArgs, here: Here, stored?: StoredTime): MeetingTime {
@@ -87,11 +133,12 @@ function wholeDays({ start, end }: MeetingArgs, here: Here, stored?: StoredTime)
 }
 
 function clockTimes({ start, end, minutes }: MeetingArgs, here: Here, stored?: StoredTime): MeetingTime {
-  const startAt = start ? clockTimeOf('start', start, here) : stored?.startAt;
+  const startAt = start ? clockTimeOf('start', start, here, stored?.startAt) : stored?.startAt;
   if (startAt === undefined) throwBadRequest('Give start.');
+  if (!start && stored?.allDay) throwBadRequest('Give start, too: the entry has lasted whole days, so it has no hour.');
   const keptMs = stored && !stored.allDay ? stored.endAt - stored.startAt : defaultMinutes * minuteMs;
   const lengthMs = minutes === undefined ? keptMs : minutes * minuteMs;
-  const endAt = end ? clockTimeOf('end', end, here) : startAt + lengthMs;
+  const endAt = end ? clockTimeOf('end', end, here, startAt) : startAt + lengthMs;
   if (endAt <= startAt) throwBadRequest('end must be after start.');
   return { startAt, endAt };
 }
@@ -100,8 +147,23 @@ function dateOf(field: string, text: string, here: Here): string {
   return namedDay(text, here.now, here.zone) ?? localDate(timeOf(field, text, here), here.zone);
 }
 
-/** Midnight is nobody's meeting: it is what a day without a clock time reads as. */
-function clockTimeOf(field: string, text: string, here: Here): number {
+function hasClockTime(text: string | undefined, here: Here): boolean {
+  if (!text || namedDay(text, here.now, here.zone)) return false;
+  const at = timeOf('start', text, here);
+  return at !== localInstant(localDate(at, here.zone), 0, here.zone);
+}
+
+const hourAlone = /^\d{1,2}(?:[:.]\d\d)?(?:\s*(?:uhr|h|[ap]\.?m\.?))?$/i;
+
+/**
+ * Midnight is nobody's meeting: it is what a day without a clock time reads as. An hour alone is one of the day on which the
+ * entry lies or begins, as `besides` says.
+ */
+function clockTimeOf(field: string, text: string, here: Here, besides?: number): number {
+  if (besides !== undefined && hourAlone.test(text.trim())) {
+    const { zone } = here;
+    return timeOf(field, text, { zone, now: localInstant(localDate(besides, zone), 0, zone) - 1 });
+  }
   if (!namedDay(text, here.now, here.zone)) return timeOf(field, text, here);
   throwBadRequest(`${field} names a day without a clock time: give one ("tomorrow 9:00"), or allDay true.`);
 }

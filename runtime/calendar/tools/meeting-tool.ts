@@ -12,7 +12,7 @@ import { givenText } from '../../tools/given-text.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import type { Addressee } from '../../tools/tool-effect.ts';
 import { errorResult, type ToolCallResult } from '../../tools/tool-result.ts';
-import type { Answered, Written } from '../calendar-provider.ts';
+import type { Written } from '../calendar-provider.ts';
 import { whenText } from '../free/when-text.ts';
 import type { MeetingTime, OnlineMeeting } from '../meetings/meeting.ts';
 import { readInvited } from '../meetings/meeting.ts';
@@ -23,6 +23,7 @@ import { calendarHere } from '../who/calendar-here.ts';
 import { entrySpan, entryView, staleText } from './entry-view.ts';
 import {
   calendarMaking,
+  checkHeeded,
   type MeetingArgs,
   meetingFields,
   readMeetingTime,
@@ -54,8 +55,11 @@ export const meetingTool = defineTool({
     byOt: ['calendar.add', 'calendar.move', 'calendar.remove'],
   },
   refusedNow(context, args) {
+    checkHeeded(args);
+    readPeople(args);
     if (args.action === 'create') {
       checkNewMeeting(args);
+      readMeetingTime(args, hereAndNow(context));
       calendarFor(args, context.services);
     } else if (args.id && !args.version) return noVersion;
     else checkChange(args, connectedEntry(args, context));
@@ -107,7 +111,7 @@ function readersOf(
 }
 
 function runAction(args: MeetingArgs, context: ToolContext) {
-  const people = { invite: readInvited(args.with ?? []), uninvite: readInvited(args.without ?? []) };
+  const people = readPeople(args);
   const online = readOnline(args.online);
   if (args.action === 'create') return createMeeting(args, people, online, context);
   const entry = connectedEntry(args, context);
@@ -140,6 +144,13 @@ function requireAnswer(answer: MeetingArgs['answer']) {
 interface People {
   invite: string[];
   uninvite: string[];
+}
+
+function readPeople({ with: invited = [], without = [] }: MeetingArgs): People {
+  const [invite, uninvite] = [readInvited(invited), readInvited(without)];
+  const both = invite.find((address) => uninvite.includes(address));
+  if (both) throwBadRequest(`${both} stands in with and in without.`);
+  return { invite, uninvite };
 }
 
 async function createMeeting(
@@ -224,7 +235,11 @@ function besides({ id, ownerId, startAt, endAt, allDay }: CalendarEntry, { servi
 async function cancelMeeting(args: MeetingArgs, entry: CalendarEntry, { services }: ToolContext) {
   const removed = await services.calendarSources.meetings.remove(seenEntry(args), args.comment);
   if (!removed) return { ok: true, note: 'It had left this calendar already.' };
-  return dropUndefined({ ok: true, note: untold(removed, guestsOf(entry)) });
+  const guests = guestsOf(entry);
+  return dropUndefined({
+    ok: true,
+    note: untold(removed, guests) ?? (guests.length > 0 ? uncommented(removed) : undefined),
+  });
 }
 
 async function answerInvitation(args: MeetingArgs, entry: CalendarEntry, context: ToolContext) {
@@ -257,8 +272,8 @@ function untold({ tellsOthers }: Written<unknown>, others: readonly string[]): s
   return tellsOthers || others.length === 0 ? undefined : untoldNote;
 }
 
-function uncommented({ leftComment }: Answered<unknown>): string | undefined {
-  return leftComment && 'The comment was not sent: this calendar passes on the answer alone.';
+function uncommented({ leftComment }: Written<unknown>): string | undefined {
+  return leftComment && 'The comment was not sent: this calendar has no place for it.';
 }
 
 function seenEntry({ id = '', version = '' }: MeetingArgs): SeenEntry {
@@ -281,7 +296,7 @@ function connectedEntry({ id }: MeetingArgs, { services: { calendar, calendarSou
   const entry = calendar.repo.get(id) ?? throwBadRequest('No calendar entry with this id (calendar.list shows them).');
   if (entry.sourceId === localSource) {
     throwBadRequest(
-      "This entry is in Tamsel's own calendar: a to-do with a time moves with tasks.update, an appointment on the Tasks page.",
+      "This entry is in Tamsel's own calendar: a to-do with a time moves with tasks.update, an appointment with ot call calendar.move or calendar.remove (ot call calendar.list shows its rev).",
     );
   }
   if (entry.ownerId !== humanId) throwBadRequest("This entry is in someone else's calendar.");

@@ -105,7 +105,8 @@ async function lettersWith({ connector, host }: AppTool, who: string, signal: Ab
       .call(connector, 'search', { ...args, [side]: who, limit: 50 }, signal)
       .catch(() => undefined);
     const messages = asObjects(asObject(found?.structuredContent).messages);
-    return messages.flatMap((message) => parseAddresses(asText(message[side])));
+    const fields = side === 'to' ? ['to', 'cc', 'bcc'] : [side];
+    return messages.flatMap((message) => fields.flatMap((field) => parseAddresses(asText(message[field]))));
   };
   const [from, to] = await Promise.all([people('from', {}), people('to', { folder: 'sent' })]);
   return { from, to };

@@ -17,7 +17,8 @@ const group = { id: -42, type: 'group' };
 test('in a private chat its user is the person, in a group nobody is until the account is linked', async () => {
   const { services, telegram, bridges, connect, lines, chat, mara, chatId } = await telegramCompany();
   telegram.writes(dana, 'Written before the chat was connected');
-  await connect(dana.id);
+  const { id: own } = await connect(dana.id);
+  expect(() => bridges.unlinkOwner(own)).toThrow('until it is disconnected');
   const groupChat = chat([mara]);
   const { id } = await connect(group.id, groupChat);
 

@@ -1,4 +1,5 @@
 import type { BridgeKind } from '../../../common/bridges/bridge-kinds.ts';
+import { isPrivateTelegramChat } from '../../../common/bridges/telegram-forms.ts';
 import { errorText, throwBadRequest, throwNotFound } from '../../../common/errors.ts';
 import { systemId } from '../../../common/ids.ts';
 import { type Bridge, type BridgeLinkCode, type BridgeView, bridgeView } from '../../../common/records/bridge.ts';
@@ -139,8 +140,10 @@ export class TelegramBridge {
   }
 
   unlinkOwner(id: string): BridgeView {
-    const { owner } = this.require(id);
+    const { owner, externalChatId } = this.require(id);
     this.codes.withdraw(id);
+    if (isPrivateTelegramChat(externalChatId))
+      throwBadRequest('Who writes in a private chat speaks as the person until it is disconnected.', { param: 'id' });
     if (owner) {
       this.store.setOwner(id, undefined, this.services.clock.now());
       this.services.log.info('telegram owner account unlinked', { bridgeId: id });

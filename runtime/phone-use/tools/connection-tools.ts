@@ -12,6 +12,8 @@ const noPhone =
 const noneListed =
   "No phone is connected. The person's phone joins with the Tamsel app (skill phone-access); another one with wireless debugging (skill phone-adb, then phone.pair).";
 
+const noAdb = 'adb is not installed on this PC, so phones without the Tamsel app are missing here (skill phone-adb).';
+
 function addressField(about = 'host:port shown on the phone.') {
   return is.text(260).schema({ minLength: 3 }).about(about);
 }
@@ -31,8 +33,10 @@ export const listPhonesTool = defineTool({
     const found = await phoneUse.wireless.discover().catch(() => []);
     const nearby = found.filter((phone) => phone.service === 'pairing' || !isConnected(phone, devices));
     if (devices.length + nearby.length === 0) return textResult(noneListed);
+    const hasAdb = await phoneUse.adb.available().catch(() => false);
     const lines = [
       ...(devices.length > 0 ? devices.map(deviceLine) : ['No phone is connected.']),
+      ...(hasAdb ? [] : [noAdb]),
       ...(nearby.length > 0 ? ['Nearby:', ...nearby.map(nearbyLine)] : []),
     ];
     return { ...textResult(lines.join('\n')), structured: { devices, nearby } };

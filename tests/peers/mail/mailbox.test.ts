@@ -95,6 +95,17 @@ test('while the inbox is open, letters come, others move them, and folders are m
   expect((await call('move', { ...second, folder: 'Bills' })).text).toContain('Moved to Bills.');
 });
 
+test('a search takes words in any order, and finds whoever got a letter, also by a copy', async () => {
+  const { call, office } = await mailbox();
+  await call('send', { to: 'bob@x.de', cc: 'cleo@x.de', bcc: 'dän@x.de', subject: 'Offer', text: 'Chairs from Köln' });
+  expect(office.delivered.at(-1)?.raw.toString()).not.toMatch(/^bcc/im);
+  for (const filter of [{ to: 'cleo@x.de' }, { to: 'dän@x.de' }, { query: 'Köln chairs' }, { query: '"from köln"' }])
+    expect((await call('search', { folder: 'sent', ...filter })).text).toContain(
+      'bob@x.de, cc cleo@x.de, bcc dän@x.de',
+    );
+  expect((await call('search', { folder: 'sent', query: '"Köln chairs"' })).messages).toEqual([]);
+});
+
 const long = 'Die Miete für Mai ist fällig. '.repeat(30).trim();
 
 test.each<[string, string, string]>([

@@ -31,6 +31,8 @@ const chat = new Chat(join(folder, '..', '..'), config);
 /** Who gets the chat's messages. */
 let target = replyTo && (replyTo.includes('@') ? replyTo : phoneAddress(digits(replyTo)));
 let send;
+/** While it reconnects, what the chat says waits. */
+let isOpen = false;
 
 async function connect() {
   try {
@@ -46,10 +48,13 @@ let postedCodes = 0;
 
 function opened() {
   postedCodes = 0;
+  isOpen = true;
   log('WhatsApp connected');
+  void sendWaiting();
 }
 
 async function closed(isLoggedOut) {
+  isOpen = false;
   if (isLoggedOut) return log('WhatsApp closed', '(logged out – delete auth/ and start again to link anew)');
   log('WhatsApp closed', '(reconnecting)');
   await sleep(againMs);
@@ -140,13 +145,25 @@ async function forward({ id, authorId, authorKind, author, createdAt, kind, stat
   if ((kind !== 'text' && kind !== 'answer') || !body.trim() || createdAt < startedAt || handled.has(id)) return;
   handled.add(id);
   if (handled.size > maxHandled) handled.delete(handled.values().next().value);
-  if (!target || !send) return;
+  if (!target) return;
+  if (unsent.length >= maxWaiting) return log('not sent', 'too many lines are waiting');
   const name = names.get(authorId);
-  try {
-    await send(target, name ? `${name}: ${body}` : body);
-  } catch (error) {
-    log('not sent', error.message);
+  unsent.push({ address: target, text: name ? `${name}: ${body}` : body });
+  await sendWaiting();
+}
+
+/** What the chat said and WhatsApp has not got yet, oldest first. */
+const unsent = [];
+let isSending = false;
+
+async function sendWaiting() {
+  if (isSending) return;
+  isSending = true;
+  while (isOpen && unsent.length > 0) {
+    const { address, text } = unsent.shift();
+    await send(address, text).catch((error) => log('not sent', error.message));
   }
+  isSending = false;
 }
 
 void connect();

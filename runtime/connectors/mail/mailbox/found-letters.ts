@@ -60,12 +60,14 @@ class FoundLetter {
   }
 
   get envelope(): Envelope {
-    const [date, subject, from, , , to, , , , messageId] = listOf(this.#told.get('ENVELOPE'));
+    const [date, subject, from, , , to, cc, bcc, , messageId] = listOf(this.#told.get('ENVELOPE'));
     return {
       date: imapText(date),
       subject: imapText(subject),
       from: addresses(from),
       to: addresses(to),
+      cc: addresses(cc),
+      bcc: addresses(bcc),
       messageId: imapText(messageId),
     };
   }
@@ -119,6 +121,8 @@ export interface Envelope {
   subject?: string;
   from: EnvelopeAddress[];
   to: EnvelopeAddress[];
+  cc: EnvelopeAddress[];
+  bcc: EnvelopeAddress[];
   messageId?: string;
 }
 

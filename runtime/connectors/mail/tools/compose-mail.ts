@@ -14,8 +14,9 @@ import { MailError } from '../mailbox/mail-error.ts';
 import type { FolderRole } from '../mailbox/mail-folders.ts';
 import { buildMessage } from '../mime/build-message.ts';
 import { filePart, type MailFile } from '../mime/file-part.ts';
+import { foldHeader } from '../mime/fold-header.ts';
 import { type LetterText, letterText, quoteReply } from '../mime/letter-text.ts';
-import type { MailAddress } from '../mime/mail-address.ts';
+import { formatAddress, type MailAddress } from '../mime/mail-address.ts';
 import { replyRecipients, replySubject, replyThreading } from '../mime/replies.ts';
 import { checkContactStops } from '../rules/contact-stops.ts';
 import { addressParam, refuseTooMany, requiredText, textParam } from '../rules/mail-params.ts';
@@ -160,7 +161,7 @@ async function deliverMail(
     try {
       const isKept =
         mailServiceOfHost(target.smtp.host) === 'gmail' || (await providers.has(mailbox, messageId).catch(() => false));
-      if (!isKept) await keepMessage(mailbox, message, sentFolder);
+      if (!isKept) await keepMessage(mailbox, withBlindCopies(message, bcc), sentFolder);
       forgetNotInSent(target, noted);
     } catch (error) {
       noteNotInSent(target, { ...noted, isSent: true });
@@ -209,6 +210,13 @@ async function send(
 interface BuiltMessage {
   raw: Buffer;
   messageId: string;
+}
+
+/** Only the copy here names them, so that whoever looks for them in Sent finds what they got. */
+function withBlindCopies(message: BuiltMessage, bcc: readonly MailAddress[]): BuiltMessage {
+  if (bcc.length === 0) return message;
+  const header = `${foldHeader('Bcc', bcc.map(formatAddress).join(', '))}\r\n`;
+  return { ...message, raw: Buffer.concat([Buffer.from(header), message.raw]) };
 }
 
 interface Place {

@@ -79,10 +79,11 @@ test.each([
   ['', {}, 'UID SEARCH ALL'],
   [
     '',
-    { query: 'rent "May"', unread: true, flagged: false, since: '2026-10-05' },
-    'UID SEARCH TEXT "rent \\"May\\"" UNSEEN UNFLAGGED SINCE 5-Oct-2026',
+    { query: 'rent "in May" rent', unread: true, flagged: false, since: '2026-10-05' },
+    'UID SEARCH TEXT "rent" TEXT "in May" UNSEEN UNFLAGGED SINCE 5-Oct-2026',
   ],
   ['X-GM-EXT-1', { query: 'has:attachment', from: 'eva' }, 'UID SEARCH X-GM-RAW "has:attachment" FROM "eva"'],
+  ['', { to: 'eva' }, 'UID SEARCH OR OR TO "eva" CC "eva" BCC "eva"'],
   ['', { subject: 'x"\r\nT9 DELETE INBOX' }, 'UID SEARCH CHARSET UTF-8 SUBJECT x" T9 DELETE INBOX'],
 ])('with "%s" %j asks the server for %s', async (caps, args, command) => {
   const { imap, call } = await mailbox({ caps: `LITERAL+ ${caps}` });

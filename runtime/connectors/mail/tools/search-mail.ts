@@ -2,7 +2,7 @@ import { clamp } from '../../../../common/clamp.ts';
 import { eachField } from '../../../../common/columns.ts';
 import type { JsonObject } from '../../../../common/json.ts';
 import { countOf } from '../../../../common/text/cut-text.ts';
-import { asLines } from '../../../../common/text/wording.ts';
+import { asLines, joined } from '../../../../common/text/wording.ts';
 import { dateAndTime } from '../../../../common/time/format-time.ts';
 import { type CommandPart, imapString } from '../imap/imap-strings.ts';
 import type { FoundLetter } from '../mailbox/found-letters.ts';
@@ -21,6 +21,9 @@ interface MessageSummary {
   date?: string;
   from: string;
   to: string;
+  cc?: string;
+  /** Only our own copies tell. */
+  bcc?: string;
   subject: string;
   snippet: string;
   unread: boolean;
@@ -73,6 +76,12 @@ function criteriaOf(args: JsonObject, isGmail: boolean): CommandPart[] {
     const text = textParam(args, key, { max });
     return text ? [name, imapString(text)] : [];
   };
+  const words = (key: string): CommandPart[] =>
+    phrasesIn(textParam(args, key, { max: 500 })).flatMap((phrase) => ['TEXT', imapString(phrase)]);
+  const recipient = (key: string): CommandPart[] => {
+    const [, text] = word('TO', key, 300);
+    return text === undefined ? [] : ['OR OR TO', text, 'CC', text, 'BCC', text];
+  };
   const flag = (key: string, yes: string, no: string) => (typeof args[key] === 'boolean' ? [args[key] ? yes : no] : []);
   const day = (name: string, key: string) => {
     const text = textParam(args, key, { max: 40 });
@@ -82,15 +91,21 @@ function criteriaOf(args: JsonObject, isGmail: boolean): CommandPart[] {
     return [`${name} ${date}`];
   };
   return [
-    ...word(isGmail ? 'X-GM-RAW' : 'TEXT', 'query', 500),
+    ...(isGmail ? word('X-GM-RAW', 'query', 500) : words('query')),
     ...word('FROM', 'from', 300),
-    ...word('TO', 'to', 300),
+    ...recipient('to'),
     ...word('SUBJECT', 'subject', 300),
     ...flag('unread', 'UNSEEN', 'SEEN'),
     ...flag('flagged', 'FLAGGED', 'UNFLAGGED'),
     ...day('SINCE', 'since'),
     ...day('BEFORE', 'before'),
   ];
+}
+
+/** A server would look for several words in just that order. What stands in quotes is meant so. */
+function phrasesIn(text = ''): string[] {
+  const found = [...text.matchAll(/"([^"]+)"|[^\s"]+/g)].map(([word, quoted = word]) => quoted.trim());
+  return [...new Set(found)].filter(Boolean);
 }
 
 function limitOf(value: unknown): number {
@@ -111,6 +126,8 @@ function summaryOf(letter: FoundLetter, id: string, own: string): MessageSummary
     date: mailDateIso(envelope.date, letter.arrival),
     from: peopleText(envelope.from),
     to: peopleText(envelope.to),
+    cc: peopleText(envelope.cc) || undefined,
+    bcc: peopleText(envelope.bcc) || undefined,
     subject: subjectText(envelope.subject),
     snippet: snippetOf(text),
     unread: !letter.is('seen'),
@@ -122,7 +139,7 @@ function summaryOf(letter: FoundLetter, id: string, own: string): MessageSummary
 }
 
 function hitText(message: MessageSummary, index: number, zone: string): string {
-  const { id, date, from, to, subject, snippet, unread, flagged, answered, automatic } = message;
+  const { id, date, from, to, cc, bcc, subject, snippet, unread, flagged, answered, automatic } = message;
   const marks = [
     unread && 'unread',
     flagged && 'flagged',
@@ -131,6 +148,7 @@ function hitText(message: MessageSummary, index: number, zone: string): string {
   ].filter(Boolean);
   const at = date === undefined ? undefined : Date.parse(date);
   const when = at === undefined ? '?' : dateAndTime(at, zone);
-  const first = [`${when} · ${from || '?'} → ${to || '?'} · "${subject}"`, ...marks].join(' · ');
+  const people = joined(', ', [to || '?', cc && `cc ${cc}`, bcc && `bcc ${bcc}`]);
+  const first = [`${when} · ${from || '?'} → ${people} · "${subject}"`, ...marks].join(' · ');
   return [`${index + 1}. ${first}`, `   id: ${id}`, ...(snippet ? [`   ${snippet}`] : [])].join('\n');
 }

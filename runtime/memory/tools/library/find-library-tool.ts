@@ -47,7 +47,8 @@ export const findLibraryTool = defineTool({
     const lineOf = (entry: LibraryEntry) =>
       `- ${entry.id} · ${entry.kind} – ${cutText(strangersLine(entry.description), 200)} · ${libraryOriginLine(entry, counts.get(entry.repo))}`;
     const next = joined(', ', [
-      words && `words: ${JSON.stringify(cutText(words, 60))}`,
+      // Whole: with fewer of them, the next page would be that of another search.
+      words && `words: ${JSON.stringify(words)}`,
       kind && `kind: "${kind}"`,
       limit !== undefined && `limit: ${limit}`,
       noScripts && 'noScripts: true',

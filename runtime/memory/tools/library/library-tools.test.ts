@@ -79,6 +79,10 @@ test('trusted public skills follow the own candidates, each once; one is read an
     'Library entries my skills came from that changed since:',
     '- my skill mine came from copy, which changed: library.open copy',
   ]);
+  const job = 'A newsletter for the customers of a small shop that sells wooden chairs and tables';
+  expect(await call('library.find', { words: job, limit: 1 })).toContain(
+    `More: library.find {words: "${job}", limit: 1`,
+  );
   expect(await found()).toEqual([`note:agents:${agentId}:ours.md`, 'library:newsletter', 'library:rated']);
 
   expect(await call('library.open', { id: 'newsletter' })).toMatch(

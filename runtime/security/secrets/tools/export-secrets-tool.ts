@@ -26,7 +26,12 @@ export const exportSecretsTool = defineTool({
   does: 'sends',
   shows: 'inside',
   ownersAlone: true,
-  refusedNow: (context, { ids }) => refusedToColleagues(context) ?? refusedUnknown(context, ids),
+  refusedNow: (context, { ids, route }) =>
+    refusedToColleagues(context) ??
+    (ids && route
+      ? 'I name ids or a route: entries named by their id go into the file whatever their route is.'
+      : undefined) ??
+    refusedUnknown(context, ids),
   needs: {
     more: ({ path }, context) => [
       { capability: 'accounts', eachTime: true },

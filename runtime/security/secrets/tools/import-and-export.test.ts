@@ -39,6 +39,8 @@ test('an export comes back whole in a second company, and no value is left anywh
   await secrets.saveGroup({ ...words, label: 'Shop', kind: 'login', source: 'shop.example', fields });
   await secrets.save({ id: 'feedback-receiver-key', label: 'Own', kind: 'token', value: 'the-apps-own-key' });
 
+  const twice = await first.call('secrets.export', { ids: ['feedback-receiver-key'], route: 'build' });
+  expect(twice.text).toContain('I name ids or a route');
   const exporting = first.call('secrets.export');
   const { security } = first.services;
   await expect.poll(() => security.requests()).toMatchObject([{ onceOnly: true }]);

@@ -48,6 +48,7 @@ test('an agent hides, condenses and hands over, but not its newest turn or the o
     't3 tool 751t files.read: Read',
     't6 tool 751t files.read: Read',
   ]);
+  await expect(call('context.list', { after: 'm99' })).resolves.toBe('after m99: no such item.');
 });
 
 test('a condensed line still says who wrote it', async () => {

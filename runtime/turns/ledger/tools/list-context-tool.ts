@@ -1,3 +1,4 @@
+import { throwBadRequest } from '../../../../common/errors.ts';
 import { is } from '../../../../common/fields/is.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
 import { defineTool } from '../../../tools/define-tool.ts';
@@ -32,8 +33,10 @@ export const listContextTool = defineTool({
 
 function listContext(view: FoldView, { after, minTokens = 0 }: { after?: string; minTokens?: number }): string {
   const items = view.foldable();
-  const start = view.resolve(after ?? '');
-  const afterOrder = typeof start === 'string' ? 0 : start.order;
+  const start = after?.trim() ? view.resolve(after) : undefined;
+  // From the beginning, it would be the first page for ever.
+  if (typeof start === 'string') throwBadRequest(`after ${after}: ${start}.`);
+  const afterOrder = start?.order ?? 0;
   const wanted = items.filter((item) => item.order > afterOrder && currentCost(item) >= minTokens);
 
   const lines: string[] = [];

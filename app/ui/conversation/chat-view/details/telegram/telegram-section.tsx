@@ -1,6 +1,10 @@
 import type { ComponentChildren } from 'preact';
 import { useEffect, useRef, useState } from 'preact/hooks';
-import { botTokenPattern, telegramChatIdPattern } from '../../../../../../common/bridges/telegram-forms.ts';
+import {
+  botTokenPattern,
+  isPrivateTelegramChat,
+  telegramChatIdPattern,
+} from '../../../../../../common/bridges/telegram-forms.ts';
 import { errorText } from '../../../../../../common/errors.ts';
 import type { BridgeLinkCode, BridgeView } from '../../../../../../common/records/bridge.ts';
 import { minuteMs } from '../../../../../../common/time/durations.ts';
@@ -133,6 +137,15 @@ function OwnerLink({ bridge: { id, owner, externalChatId }, children }: OwnerLin
       {children}
     </div>
   );
+  // There is nothing to link, and unlinking would change nothing.
+  if (isPrivateTelegramChat(externalChatId)) {
+    return (
+      <>
+        <small>Messages from this private chat post as you, until you disconnect it.</small>
+        <div class="line">{children}</div>
+      </>
+    );
+  }
   if (owner) {
     return (
       <>
