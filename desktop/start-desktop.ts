@@ -272,7 +272,14 @@ export async function startDesktop(start: DesktopStart): Promise<Desktop> {
       });
     },
     closeAsked: () =>
-      closeByPerson({ window, tray, dialogs: services.dialogs, title, quit: () => void quit.quit('quit') }),
+      closeByPerson({
+        window,
+        tray,
+        dialogs: services.dialogs,
+        title,
+        wakes: settings.current?.devices.wakeHelper !== false,
+        quit: () => void quit.quit('quit'),
+      }),
     isNeeded: async () => !(await mayLeave('window closed')),
     onShade(shade) {
       websites?.browser.setShade(shade);

@@ -8,6 +8,14 @@ export interface Company {
   current: boolean;
 }
 
+export interface LinkedPc {
+  n?: number;
+  name: string;
+  online: boolean;
+  /** A colleague's, which has only what was shared with them. */
+  isColleagues?: true;
+}
+
 /** What only a company's own runtime knows of it. */
 export interface CompanyFacts {
   /** Whether it runs; only of other companies, and only when they were asked. */
@@ -15,7 +23,7 @@ export interface CompanyFacts {
   /** The person leads it, or works in it for another firm. */
   role?: 'owner' | 'employee';
   title?: string;
-  linkedPcs?: { n?: number; name: string; online: boolean }[];
+  linkedPcs?: LinkedPc[];
   /** This PC was removed from it; "replaced": and has joined it again in another folder. */
   closed?: 'removed' | 'replaced';
   /** How the desktop app started it. */

@@ -74,14 +74,15 @@ export async function startBubble(start: BubbleStart): Promise<{ bar: Bubble; cl
   const toggle = () => void made.toggle().catch((error) => log(`bubble not opened: ${errorText(error)}`));
   const register = async () => (await shortcuts?.register(shortcut, toggle)) === true;
   // The bubble is worth having without its keys, which not every keyboard has.
-  const hasKeys = await register().catch((error) => {
+  made.hasKeys = await register().catch((error) => {
     log(`bubble has no keys: ${errorText(error)}`);
     return false;
   });
+  frame.redraw();
   return {
     bar: made,
     close() {
-      if (hasKeys) shortcuts?.release(shortcut);
+      if (made.hasKeys) shortcuts?.release(shortcut);
       made.dispose();
       window.destroy();
     },

@@ -1,6 +1,6 @@
 import { dropUndefined } from '../../common/columns.ts';
 import { asObject, asObjects, asText } from '../../common/json.ts';
-import type { Company, CompanyFacts, CompanyView } from '../../common/records/company.ts';
+import type { Company, CompanyFacts, CompanyView, LinkedPc } from '../../common/records/company.ts';
 import { firstChars } from '../../common/text/cut-text.ts';
 import { secondMs } from '../../common/time/durations.ts';
 import { listCompanies } from '../../machine/companies/companies.ts';
@@ -42,6 +42,7 @@ export async function factsOf({ folder }: Company, signal: AbortSignal): Promise
   }
 }
 
-function readPc({ name, online }: Record<string, unknown>) {
-  return typeof name === 'string' && typeof online === 'boolean' ? [{ name: firstChars(name, 120), online }] : [];
+function readPc({ name, online, isColleagues }: Record<string, unknown>): LinkedPc[] {
+  if (typeof name !== 'string' || typeof online !== 'boolean') return [];
+  return [{ name: firstChars(name, 120), online, ...(isColleagues === true && { isColleagues }) }];
 }

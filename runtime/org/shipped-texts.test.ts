@@ -32,6 +32,19 @@ test("every shipped mode would pass as a company's own, so each can be copied an
   }
 });
 
+test('each skill that the runtime names to agents is there', async () => {
+  const { skills } = await testServices();
+  const isSource = (file: string) => file.endsWith('.ts') && !file.endsWith('.test.ts');
+  const sources = readdirSync('runtime', { recursive: true, encoding: 'utf8' }).filter(isSource);
+  const name = '([a-z]+(?:-[a-z]+)+)';
+  const named = sources.flatMap((file) => [
+    ...readFileSync(join('runtime', file), 'utf8').matchAll(RegExp(`\\bskill ${name}|(?<!-)\\b${name} skill\\b`, 'g')),
+  ]);
+  const names = new Set(named.map(([, after, before]) => after ?? before ?? ''));
+  expect(names.size).toBeGreaterThan(5);
+  expect([...names].filter((skill) => !skills.get(skill))).toEqual([]);
+});
+
 test('the standard speaks of leading only to leads, and of one security mode', async () => {
   const { promptTexts } = await testServices();
   const lead = standardHowIWork(promptTexts, 'manager', { user_name: 'Ada' }, 'secure');

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { deferred } from '../../common/deferred.ts';
 import { hourMs } from '../../common/time/durations.ts';
 import { wavFile } from '../../runtime/media/audio/wav-file.ts';
+import { colleagueToken } from '../support/colleague.ts';
 import { seriousProblems, smallTouchTargets } from './accessibility.ts';
 import { focusedName, screens } from './browser.ts';
 import { finger, keys, mouse } from './hands.ts';
@@ -229,7 +230,7 @@ test.each([
   { as: 'member', adds: 0, menu: ['Message'] },
   { as: 'ceo', adds: 1, menu: ['Message', 'Duplicate…', 'Change reports-to…', 'Move under…', 'Pause', 'Archive'] },
 ] as const)('a $as is offered only what they may do', async ({ as, adds, menu }) => {
-  const { page, link, scout, row, button, field, stored, goTo } = await openTeam({ as });
+  const { runtime, page, link, scout, row, button, field, stored, goTo } = await openTeam({ as });
   await row('Scout').click();
   await page.locator('.facts dd .member-link:enabled').first().waitFor();
   expect([await button('Add').count(), await button('Edit').count()]).toEqual([adds, adds]);
@@ -242,6 +243,18 @@ test.each([
     await field('Role').fill('Finder');
     await field('Role').press('Enter');
     await expect.poll(async () => (await stored(scout)).role).toBe('Finder');
+  }
+  if (as === 'ceo') {
+    const { id: pia } = await runtime.call('people.save', { name: 'Pia' });
+    const { id: kim } = await runtime.call('people.save', { name: 'Kim' });
+    const pias = await runtime.connect({ token: colleagueToken(runtime, pia) });
+    await pias.call('chats.create', { title: 'Among us', agentIds: [], people: [kim] });
+    await goTo(`/person/${pia}`);
+    await page.locator('.title-menu button').click();
+    await page.getByRole('menuitem', { name: 'Devices and chats' }).click();
+    await page.getByRole('dialog').getByText('Among us').waitFor();
+    expect(await button('Join').count()).toBe(0);
+    await button('Done').click();
   }
   await goTo('/person/human');
   await page.getByRole('heading', { name: 'Max (you)' }).waitFor();

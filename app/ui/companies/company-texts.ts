@@ -17,10 +17,10 @@ export function aboutCompany({ role, title, current, running, closed }: CompanyV
   return [role === 'employee' && title, closed && closedTexts[closed], state].filter(Boolean).join(' · ');
 }
 
-/** Who still has the company when this PC leaves it. Nobody: then it can only be deleted. */
+/** Who still has the whole company when this PC leaves it. Nobody: then it can only be deleted. */
 export function keeperOf({ role, linkedPcs = [] }: CompanyView): 'firm' | 'pcs' | undefined {
   if (role === 'employee') return 'firm';
-  return linkedPcs.length > 0 ? 'pcs' : undefined;
+  return linkedPcs.some(({ isColleagues }) => !isColleagues) ? 'pcs' : undefined;
 }
 
 const folderNote = 'What is stored only on this PC goes with it.';
@@ -31,13 +31,14 @@ export function leaveText(company: CompanyView): string {
   const folder = 'Its folder on this PC goes to the recycle bin';
   if (company.running === false)
     return `${folder} once its other PCs have heard that this one leaves: Tamsel starts it for that. ${keeper} ${folderNote}`;
-  return `${folder}, and the PCs it is linked with drop this one. ${keeper} ${linksNote}`;
+  return `${folder}, and the PCs it is linked with drop this one. ${keeper} ${folderNote} ${linksNote}`;
 }
 
-export function deleteText({ id }: CompanyView): string {
+export function deleteText({ id, linkedPcs = [] }: CompanyView): string {
   const workspace = id === null ? '; its workspace folder in your user folder stays' : '';
   const goes = `Its agents, chats, tasks, files and settings on this PC go to the recycle bin${workspace}.`;
-  return `${goes} Export it first to open it again in Tamsel elsewhere. ${folderNote} ${linksNote}`;
+  const colleagues = linkedPcs.length > 0 ? ' Your colleagues’ PCs have only what was shared with them.' : '';
+  return `${goes}${colleagues} Export it first to open it again in Tamsel elsewhere. ${folderNote} ${linksNote}`;
 }
 
 export function isNameOf({ label }: CompanyView, typed: string): boolean {

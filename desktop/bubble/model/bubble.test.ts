@@ -73,6 +73,17 @@ test.each<[string, Point, Rectangle]>([
   expect(frame).toMatchObject({ bounds: dot, look: 'dot', focused: false });
 });
 
+test('it names its keys only while they work', async () => {
+  const { bar, frame } = bubble();
+  const named = async () => {
+    const view = await bar.act({ act: 'menu' });
+    return [view.hasKeys, frame.menu.mock.lastCall?.[0][1].label.includes('Ctrl+Alt+N')];
+  };
+  expect(await named()).toEqual([undefined, false]);
+  bar.hasKeys = true;
+  expect(await named()).toEqual([true, true]);
+});
+
 test('a to-do keeps its one picture of the screen until it is sent, and is never made twice', async () => {
   const { bar, shot, work } = bubble();
   await bar.act({ act: 'open' });

@@ -48,6 +48,8 @@ export interface BubbleView {
   call?: { title: string };
   /** They are of a reminder whose time has come, and no call's. */
   due?: true;
+  /** Those that open and close it work. */
+  hasKeys?: true;
   /** The one that the person chose in the app; else the system's. */
   shade?: 'light' | 'dark';
 }
@@ -144,6 +146,8 @@ export class Bubble {
   #area: Rectangle;
   #draft = newDraft();
   readonly #added: string[] = [];
+  /** Another program may have them, or the keyboard lacks one. */
+  hasKeys = false;
   #note?: string;
   #busy = false;
   #holdShot?: Shot;
@@ -223,6 +227,7 @@ export class Bubble {
       ...(done && { done }),
       ...(title && { call: { title } }),
       ...(title && !inCall && { due: true }),
+      ...(this.hasKeys && { hasKeys: true as const }),
       ...(this.#shade && { shade: this.#shade }),
     };
   }
@@ -343,7 +348,10 @@ export class Bubble {
       case 'menu':
         return frame.menu([
           { label: 'Open Tamsel', run: () => void this.act({ act: 'app' }) },
-          { label: 'Hide bubble (Ctrl+Alt+N brings it back)', run: () => void this.setHidden(true) },
+          {
+            label: this.hasKeys ? 'Hide bubble (Ctrl+Alt+N brings it back)' : 'Hide bubble',
+            run: () => void this.setHidden(true),
+          },
         ]);
       case 'hide': {
         this.setHidden(true);

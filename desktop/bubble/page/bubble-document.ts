@@ -61,7 +61,7 @@ export function bubbleDocument(script: string): string {
 <html lang="en"><meta charset="utf-8"><meta http-equiv="Content-Security-Policy" content="${policy}"><title>To-do</title>
 <style>${style}</style>
 <body data-look="dot">
-<button id="dot" data-part title="To-do · tap: open · hold: talk and send · drag: move · right-click: hide (Ctrl+Alt+N)" aria-label="To-do: tap to open, hold to talk and send, drag to move">${icon('todo')}${icon('mic')}${icon('done')}</button>
+<button id="dot" data-part title="To-do · tap: open · hold: talk and send · drag: move · right-click: hide" aria-label="To-do: tap to open, hold to talk and send, drag to move">${icon('todo')}${icon('mic')}${icon('done')}</button>
 <button id="tab" data-part title="To-do" aria-label="Show the to-do button"></button>
 <div id="pill" data-part><button id="call-area" aria-label="Open the call in the app"><span id="title"></span></button>${button('app', 'app', 'Open in the app')}${button('end', 'end', 'End the call')}</div>
 <div id="panel" data-part>

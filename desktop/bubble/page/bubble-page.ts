@@ -17,6 +17,7 @@ const note = element('note');
 const mic = element('mic');
 const close = element('close');
 const dot = element('dot');
+const dotHelp = dot.title;
 
 let view: BubbleView = { look: 'dot', shots: [], text: '', added: 0 };
 /** What was typed and is still on its way. */
@@ -50,6 +51,7 @@ function render(next: BubbleView): void {
   view = next;
   document.body.dataset.look = view.look;
   document.documentElement.style.colorScheme = view.shade ?? '';
+  dot.title = view.hasKeys ? `${dotHelp} (Ctrl+Alt+N)` : dotHelp;
   const title = view.call?.title ?? '';
   element('tab').classList.toggle('live', title !== '');
   element('title').textContent = title;

@@ -19,14 +19,15 @@ const keptText = ' The password they signed in with is now in the vault (secrets
 
 /** What the person signed in with goes to the vault, and the agent goes on where it last used its browser. */
 export async function afterTakeover(services: Needed, end: TakeoverEnd): Promise<void> {
-  const { agentId, wake, reason, context: { conversationId, taskId, runId } = {} } = end;
+  const { agentId, wake, reason, context } = end;
   const kept = await keepPasswords(services, end);
-  if (!wake || !(conversationId || taskId)) return;
+  if (!wake || !context) return;
+  const { conversationId, taskId, runId } = context;
   const note = notes[reason] + (end.by ? othersText(end.by) : '') + (kept > 0 ? keptText : '');
   try {
     services.wakes.wake({
       agentId,
-      reason: taskId ? 'task' : 'message',
+      reason: taskId ? 'task' : conversationId ? 'message' : 'event',
       conversationId,
       taskId,
       coalesceKey: `browser-takeover:${agentId}`,

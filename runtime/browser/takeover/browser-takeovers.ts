@@ -83,7 +83,7 @@ export class BrowserTakeovers {
 
   /** Fails while a person holds the browser. Every call of the agent begins here, and asks again before it tells what it read. */
   guard(agentId: string, { conversationId, taskId, runId }: BrowserUse = {}): void {
-    if (conversationId || taskId) this.#uses.set(agentId, { conversationId, taskId, runId });
+    if (conversationId || taskId || runId) this.#uses.set(agentId, { conversationId, taskId, runId });
     const takeover = this.#running.get(agentId);
     if (!takeover) return;
     takeover.waiting = true;

@@ -1,4 +1,4 @@
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { humanId } from '../../../common/ids.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { callMethod } from '../../../tests/support/call-method.ts';
@@ -166,12 +166,19 @@ test('a ring at her PC ends when she declines it, and by itself; without a devic
   await company.settle();
   expect([people(callId), ringsAt(anns)]).toEqual([[], [['running', undefined, undefined]]]);
 
+  const { push } = home.services.pwa;
+  const data = { endpoint: 'https://push.example/1', keys: { p256dh: '', auth: '' } };
+  vi.spyOn(push, 'ownTargets').mockResolvedValue([{ data, key: '', deviceId: 'phone' }]);
+  const pushed = vi.spyOn(push, 'push').mockResolvedValue(1);
   const invite = () => callMethod(home.services, 'calls.invite', { callId, people: [ann] });
   await invite();
   await company.settle();
   expect([people(callId), ringsAt(anns)[0]?.[0]]).toEqual([['ringing'], 'ringing']);
   await company.timers.pass(45 * secondMs);
   expect(people(callId)).toEqual([]);
+  const tag = `call:${callId}:${ann}`;
+  expect(pushed.mock.calls.map(([, payload]) => payload)).toMatchObject([{ tag, ring: true }, { clear: tag }]);
+  vi.restoreAllMocks();
   anns.cut(home);
   expect(await invite()).toMatchObject({ refused: [{ name: 'Ann', why: 'none of their devices can be reached' }] });
 });

@@ -8,7 +8,7 @@ import { knownMemberName } from '../../visibility/member-names.ts';
 import type { LiveCall } from '../hub/live-call.ts';
 import { callPersonOf } from '../log/call-person.ts';
 import { alertNow } from './ring-alerts.ts';
-import { personsTargets, pushRing, type RungTarget, ringBody, ringMs, ringTag } from './ring-push.ts';
+import { clearRing, personsTargets, pushRing, type RungTarget, ringBody, ringMs, ringTag } from './ring-push.ts';
 import { stayOut } from './stays-out.ts';
 
 interface Wish {
@@ -39,7 +39,7 @@ async function ringableDevices(
   const theirs = isOwner
     ? [pcs.self()?.name ?? 'PC']
     : pcs.of(memberId).flatMap((pc) => (links.isOnline(pc.id) ? pc.name : []));
-  const targets = await (isOwner ? personsTargets(services) : pwa.push.ownTargets(memberId));
+  const targets = await (isOwner ? personsTargets(services, memberId) : pwa.push.ownTargets(memberId));
   const phones = ringing(services, targets, { by, why, alert });
   const names = [...theirs, ...phones.map(({ target }) => target.deviceId ?? 'browser')];
   if (names.length > 0) return { names, phones };
@@ -100,15 +100,19 @@ async function ringFor(
   const { memberId, agentId, by, why } = called;
   const until = clock.now() + ringMs;
   calls.log.write(callId, (record) => withCalled(record, { ...called, until, devices: names }));
-  calls.live.hub.needs.timers.set(() => stayOut(services, callId, memberId, { end: 'missed', until }), ringMs);
   const isAgent = agentId !== undefined;
   const shown = {
     title: isAgent ? `${by} calls you into a call` : `${by} calls`,
     body: isAgent ? ringBody({ why }) : why,
     tag: `${ringTag(callId)}:${memberId}`,
   };
-  const push = () => pushRing(services, phones, { callId, conversationId, ...shown });
-  await guardedAsync(log, 'colleague not rung', push, { callId });
+  const pushed = { callId, conversationId, ...shown };
+  const targets = phones.map(({ target }) => target);
+  calls.live.hub.needs.timers.set(() => {
+    stayOut(services, callId, memberId, { end: 'missed', until });
+    void guardedAsync(log, 'ring notices not cleared', () => clearRing(services, targets, pushed), { callId });
+  }, ringMs);
+  await guardedAsync(log, 'colleague not rung', () => pushRing(services, phones, pushed), { callId });
 }
 
 /** Those that ring now. */

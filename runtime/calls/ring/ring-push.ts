@@ -38,14 +38,13 @@ export async function pushRing(
 
 /** Takes the ring off the phones again, with a quiet notice where a push must show one. */
 export async function clearRing(
-  services: Pick<Services, 'pwa' | 'pcs'>,
-  { callId, conversationId, ...shown }: Omit<PushedRing, 'tag'>,
+  { pwa }: Pick<Services, 'pwa'>,
+  rung: readonly PushTarget[],
+  { callId, conversationId, ...shown }: PushedRing,
 ): Promise<void> {
-  const tag = ringTag(callId);
   const { url } = chatTarget(conversationId);
-  const targets = (await personsTargets(services)).filter(({ data }) => !mustShowNotices(data.endpoint));
-  const payload = { clear: tag, tag, url, id: callId, ...shown, silent: true };
-  await services.pwa.push.push(targets, payload);
+  const targets = rung.filter(({ data }) => !mustShowNotices(data.endpoint));
+  if (targets.length > 0) await pwa.push.push(targets, { clear: shown.tag, url, id: callId, ...shown, silent: true });
 }
 
 export function ringTag(callId: string): string {
@@ -59,7 +58,7 @@ export function ringBody({ why }: Pick<CallRing, 'why'>): string {
 /** The person's phones and browsers. */
 export async function personsTargets(
   { pwa: { push }, pcs }: Pick<Services, 'pwa' | 'pcs'>,
-  person = pcs.person(),
+  person: string,
 ): Promise<PushTarget[]> {
   const byNumber = new Map(pcs.store.list().map(({ n, id }) => [n, id]));
   const held = push.relayTargets(person).map((target: HeldTarget) => ({

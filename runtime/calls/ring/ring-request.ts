@@ -1,6 +1,7 @@
 import { callStateAt } from '../../../common/calls/call-state.ts';
 import { callRecordOf } from '../../../common/chats/call-lines.ts';
 import { OstrelError } from '../../../common/errors.ts';
+import { humanId } from '../../../common/ids.ts';
 import type { RingAlert } from '../../../common/records/call.ts';
 import { isOwnersOwn } from '../../../common/records/message.ts';
 import { hourMs, minuteMs } from '../../../common/time/durations.ts';
@@ -60,8 +61,8 @@ export async function ringPerson(services: Services, wanted: RingWanted): Promis
     settings: settings.get(),
     targets,
     busyIn: busyIn?.id,
-    ringing: rings.ringing(),
-    inVain: rangInVain(services, agentId),
+    ringing: isHere ? rings.ringing() : undefined,
+    inVain: rangInVain(services, agentId, person),
   };
   const plan = ringPlan({ agentId, devices, alert, urgent }, situation);
   const result = (state: RingResult['state'], note = plan.why ?? '', callId = plan.callId ?? ''): RingResult => ({
@@ -158,14 +159,16 @@ const restMs = hourMs;
 const maxMissed = 2;
 
 /** Whether the person has declined the agent's last ring or let two pass, within the hour and with no word since. */
-function rangInVain({ chats, clock }: Pick<Services, 'chats' | 'clock'>, agentId: string): boolean {
+function rangInVain({ chats, clock }: Pick<Services, 'chats' | 'clock'>, agentId: string, person: string): boolean {
   const now = clock.now();
   let missed = 0;
   for (const line of chats.messageStore.newest(linesLookedAt)) {
-    if (line.createdAt <= now - restMs || (line.kind === 'text' && isOwnersOwn(line))) return false;
+    const isTheirs = line.kind === 'text' && line.authorId === person && isOwnersOwn(line);
+    if (line.createdAt <= now - restMs || isTheirs) return false;
     const record = callRecordOf(line);
     const { ring } = record ?? {};
-    if (!record || !ring || (ring.by !== agentId && !ring.also?.includes(agentId))) continue;
+    if (!record || !ring || (ring.person ?? humanId) !== person) continue;
+    if (ring.by !== agentId && !ring.also?.includes(agentId)) continue;
     const state = callStateAt(record, now);
     if (state === 'declined') return true;
     if (state !== 'missed') return false;

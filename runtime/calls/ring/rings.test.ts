@@ -1,5 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { hourMs, secondMs } from '../../../common/time/durations.ts';
+import { addColleague } from '../../../tests/support/colleague.ts';
+import { testDevice } from '../../../tests/support/numbered-pc.ts';
 import { twoOpenPcs } from '../../sync/kinds/tables/two-open-pcs.test-support.ts';
 import { ownersWords } from '../../visibility/whose-words.ts';
 import { Calls } from '../calls.ts';
@@ -90,6 +92,26 @@ test('after a decline or two missed rings an agent rings again in an hour, or on
   expect(await ring()).toBe('refused');
   services.clock.advance(hourMs);
   expect(await ring()).toBe('ringing');
+});
+
+test('what the owner hears and declines says nothing of a partner, who is rung all the same', async () => {
+  const { rings, chatId, mara, ben, services, timers } = await ringingCompany();
+  const { id: ann } = addColleague(services, { name: 'Ann', role: 'ceo' });
+  services.pcs.store.upsert(testDevice('desk', { personId: ann }));
+  const wanted = { whose: ownersWords, ...asked, conversationId: chatId };
+  const ring = async (person?: string) => (await ringPerson(services, { ...wanted, agentId: mara, person })).state;
+  await ringPerson(services, { ...wanted, agentId: ben });
+  const phonesOf = vi.spyOn(services.pwa.push, 'ownTargets').mockClear();
+  expect(await ring(ann)).toBe('ringing');
+  expect(await ring()).toBe('joined-ring');
+  rings.decline(rings.ringing()?.callId ?? '', { name: 'the phone' });
+  await timers.pass(45 * secondMs);
+  // Each ring leaves the phones that it rang on.
+  expect(phonesOf.mock.calls.flat()).toEqual([ann, 'human', ann]);
+  expect(await ring(ann)).toBe('ringing');
+  services.chats.setMembers(chatId, { add: [ann] }, 'human');
+  services.chats.send({ conversationId: chatId, authorId: ann, body: 'Back to work', meta: { pc: 'desk' } });
+  expect(await ring()).toBe('refused');
 });
 
 test('an answered ring runs on as a call, and stops ringing', async () => {

@@ -1,6 +1,7 @@
 import { callParticipants } from '../../../common/calls/call-participants.ts';
 import { isCallRecord } from '../../../common/chats/call-lines.ts';
 import { OstrelError } from '../../../common/errors.ts';
+import { humanId } from '../../../common/ids.ts';
 import type { CalledPerson, CallRecord, CallRing, ListedCall } from '../../../common/records/call.ts';
 import type { Message } from '../../../common/records/message.ts';
 import { hourMs, minuteMs } from '../../../common/time/durations.ts';
@@ -17,7 +18,7 @@ import type { CallService } from '../log/call-service.ts';
 import { calledIntoCall, listedCall, ringOf } from './listed-call.ts';
 import { MissedRings } from './missed-rings.ts';
 import { alertHere, alertInPages, ringerName, ringNotice, ringOver } from './ring-alerts.ts';
-import { clearRing, ringBody, ringTag } from './ring-push.ts';
+import { clearRing, personsTargets, ringBody, ringTag } from './ring-push.ts';
 import { ringWaiting } from './ring-request.ts';
 import { postRing, type RingRequest, ringPhones } from './start-ring.ts';
 
@@ -340,9 +341,12 @@ function keepOneCall(services: Services, calls: CallService, call: CallRow, othe
 /** On the PC that rang: takes the ring off the phones, and wakes the agent when nobody came. */
 function tellRinger(services: Services, { row, record, state }: CallRow, ring: CallRing): void {
   const { conversationId } = row;
-  const { by, why, declined } = ring;
-  const pushed = { callId: record.id, conversationId, title: `${ringerName(services, by)} calls`, body: why };
-  void guardedAsync(services.log, 'ring notices not cleared', () => clearRing(services, pushed));
+  const { by, why, declined, person = humanId } = ring;
+  const callId = record.id;
+  const shown = { title: `${ringerName(services, by)} calls`, body: why, tag: ringTag(callId) };
+  void guardedAsync(services.log, 'ring notices not cleared', async () =>
+    clearRing(services, await personsTargets(services, person), { callId, conversationId, ...shown }),
+  );
   if (state !== 'declined' && state !== 'missed') return;
   const about = `my call about "${why.replaceAll('"', "'")}"`;
   const what = declined

@@ -1,7 +1,6 @@
 import { attempt } from '../../../common/attempt.ts';
 import { asObject, asText } from '../../../common/json.ts';
 import type { Company, CompanyFacts, CompanyView } from '../../../common/records/company.ts';
-import { cleanName } from '../../../common/text/clean-name.ts';
 import { systemClock } from '../../../common/time/clock.ts';
 import { listCompanies } from '../../../machine/companies/companies.ts';
 import { fromBase64Url, sha256Hex } from '../../../machine/encodings.ts';
@@ -12,6 +11,7 @@ import { DeviceStore } from '../../storage/devices/device-store.ts';
 import { KvStore } from '../../storage/kv-store.ts';
 import { isMembersPc } from '../../sync/members/companys-part.ts';
 import { deviceIdentityPlace } from '../device-identity.ts';
+import { linkedPc } from '../linked-pcs.ts';
 import { removedPlace } from './own-removal.ts';
 
 interface Standing {
@@ -67,7 +67,7 @@ function standingIn({ folder }: Company): Standing | undefined {
       const others = devices.list({ kinds: ['pc'] }).filter(({ self, status }) => !self && status !== 'pairing');
       const facts = {
         role: devices.hasEmployer() ? ('employee' as const) : ('owner' as const),
-        linkedPcs: others.map(({ name }) => ({ name: cleanName(name), online: false })),
+        linkedPcs: others.map((pc) => linkedPc(pc)),
       };
       return { company, isLeft, isClosed: isLeft && !isMembersPc(db), facts };
     } finally {

@@ -1,6 +1,7 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { errorText } from '../../../common/errors.ts';
 import { localSpeechModel } from '../../../common/models/helper-speech-models.ts';
 import { pcm16ToFloat } from '../../../common/sound/pcm.ts';
 import { speechModelDir } from '../../../machine/files/speech-model-places.ts';
@@ -11,6 +12,7 @@ import { modelUsesReport } from '../../models/uses/model-uses-report.ts';
 import { readWav } from '../audio/audio.test-support.ts';
 import { soundFile } from '../audio/wav-file.ts';
 import { noteChecksums } from './install/model-damage.ts';
+import { removeSpeechModel } from './install/remove-speech-model.ts';
 import { speakLocally } from './voice/speak-locally.ts';
 
 async function speaking(parts: Parameters<typeof withLocalSpeech>[1] = {}) {
@@ -145,6 +147,18 @@ test('a long text fetches the voice without choosing it, and becomes one file wi
   const hang = { prompt: 'Hang' };
   await expect(speakLocally(services, hang, { timeoutMs: 1 })).rejects.toThrow('The local voice took too long.');
   await expect(speakLocally(services, hang, { signal: AbortSignal.abort() })).rejects.toThrow('Stopped.');
+});
+
+test('a voice that the person removed comes back only when they choose it', async () => {
+  const { services, speech } = await speaking();
+  const speak = () => speech.speak({ text: 'Hello' }).then(() => 'spoken', errorText);
+  await speech.pull(voiceModel, { auto: true, choose: () => false });
+  expect(await speak()).toBe('spoken');
+  await removeSpeechModel(services, voiceModel);
+  await speech.fetchVoice();
+  expect(await speak()).toContain('No local voice is downloaded');
+  await speech.pull(voiceModel);
+  expect(await speak()).toBe('spoken');
 });
 
 test('a model picked for a use is downloaded, and then hears what the person dictates', async () => {

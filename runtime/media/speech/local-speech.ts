@@ -24,6 +24,7 @@ import { LocalSpeechEngine } from './engine/local-speech-engine.ts';
 import { realSpeechParts, type SpeechParts } from './engine/speech-parts.ts';
 import { installBytes, isSpeechModelInstalled } from './install/installed-model.ts';
 import { choiceKeys, ModelPulls, type PullOptions } from './install/model-pulls.ts';
+import { isVoiceRemoved } from './install/remove-speech-model.ts';
 import { SoundTagger } from './tags/sound-tagger.ts';
 import { speakerOf } from './voice/speaker-of.ts';
 
@@ -103,7 +104,7 @@ export class LocalSpeech {
   async fetchVoice({ again = false } = {}): Promise<void> {
     const recommended = () =>
       this.offers().find(({ purpose, recommended, fit }) => purpose === 'tts' && recommended && fit !== 'too-big');
-    const voice = this.#chosen('tts') ?? recommended();
+    const voice = this.#chosen('tts') ?? (isVoiceRemoved(this.services) ? undefined : recommended());
     if (!voice || this.installed(voice) || this.#fetchedVoices.has(voice.id)) return;
     this.#fetchedVoices.add(voice.id);
     if (!(await this.models()).engine.ready) return;

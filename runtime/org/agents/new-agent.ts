@@ -1,6 +1,6 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import { OstrelError } from '../../../common/errors.ts';
-import { isHumanId } from '../../../common/ids.ts';
+import { isHumanId, isPersonId } from '../../../common/ids.ts';
 import { agentRole } from '../../../common/org/agent-role.ts';
 import { initialsAvatar } from '../../../common/org/avatars.ts';
 import { instructionsMax } from '../../../common/org/instruction-sections.ts';
@@ -10,6 +10,7 @@ import { generalModeKey } from '../../../common/records/mode.ts';
 import { securitySettings } from '../../../common/settings/section-readers.ts';
 import { newRecordId } from '../../numbers/new-record-id.ts';
 import type { Services } from '../../services.ts';
+import { requireActivePerson } from '../chats/member-checks.ts';
 import { checkName } from '../fields/field-checks.ts';
 import { checkInstructions, checkModeKey, checkRole, checkSkills } from './agent-edit.ts';
 import { composeInstructions, insertTemplateInstructions, stripStandardComment } from './compose-instructions.ts';
@@ -40,7 +41,9 @@ export function createAgentRecord(services: Services, input: NewAgent): { agent:
   // An agent that answers to the owner alone is neither led nor shaped by the agent that hires it.
   const ownersOwn = template?.reportsTo === 'human';
   const managerId = ownersOwn || input.managerId === null ? undefined : input.managerId || hiringAgent?.id;
-  const manager = managerId ? agents.requireActive(managerId) : undefined;
+  const byPerson = isPersonId(managerId);
+  if (managerId && byPerson) requireActivePerson(services, managerId);
+  const manager = managerId && !byPerson ? agents.requireActive(managerId) : undefined;
   const wishes: Partial<NewAgent> = ownersOwn && hiringAgent ? {} : input;
 
   const now = clock.now();

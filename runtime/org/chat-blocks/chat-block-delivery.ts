@@ -1,3 +1,4 @@
+import { blockErrorLines } from '../../../common/blocks/message/block-error-lines.ts';
 import { errorText } from '../../../common/errors.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
@@ -190,6 +191,7 @@ export class ChatBlockDelivery {
     const { message, fileErrors } = await postChatBlock(this.services, post);
     reached(message.id);
     if (fileErrors.length > 0) await this.notes.problem(texts.fileErrorsText(to, fileErrors), mayTell);
+    for (const fault of blockErrorLines(block.body)) await this.notes.fault(fault, mayTell);
   }
 
   /** Holds a block back, once for each chat, when others wrote there after what the agent has seen. */

@@ -81,6 +81,19 @@ test('the agent hears of every block that did not go out, and may write it again
   expect(blocks.notes.forNextTurn.at(-1)).toContain('was cut off when the turn ended');
 });
 
+test.each([true, false])(
+  'a question that nobody can read is told once, with an engine that listens: %s',
+  async (listens) => {
+    const { blocks, block, posted, told, chat, ben } = await delivering({}, listens);
+    const ask = '```ui\n{"type":"choice","id":"day","question":"Which day?"}\n```';
+    blocks.text(`<chat to="${chat([ben])}, ${chat([ben])}">${ask}</chat>`);
+    blocks.segment(block('Well?'));
+    await posted();
+    const all = [...told, ...blocks.notes.forNextTurn];
+    expect(all).toEqual([expect.stringContaining('I send that block again, fixed')]);
+  },
+);
+
 test('a block is held when others wrote meanwhile, until the agent insists', async () => {
   const { say, blocks, block, posted, told, room } = await delivering();
   for (let line = 1; line <= 7; line++) say(room, `Line ${line}`);

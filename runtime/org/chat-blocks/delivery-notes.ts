@@ -16,6 +16,7 @@ export type Tell = (text: string, quotes?: Quotes) => Promise<boolean>;
 /** Tells an agent what became of its blocks: at once where that is possible, and in its next turn. */
 export class DeliveryNotes {
   readonly #forNextTurn = new Set<string>();
+  readonly #faults = new Set<string>();
   #tell?: Tell;
   #toldOfSummary = false;
 
@@ -41,6 +42,13 @@ export class DeliveryNotes {
     this.#forNextTurn.add(text);
     this.record(text, 'chat block not posted');
     if (mayTell) await this.tell(text);
+  }
+
+  /** Of a block that went out, with something in it that nobody can read: the agent sends that again, so it hears of it once. */
+  async fault(text: string, mayTell: boolean): Promise<void> {
+    if (this.#faults.has(text)) return;
+    this.#faults.add(text);
+    if (!mayTell || !(await this.tell(text))) this.#forNextTurn.add(text);
   }
 
   async summaryOnly(): Promise<void> {

@@ -71,7 +71,7 @@ function overview(): string {
     '```ui',
     '{"type":"choice","question":"Which day?","options":["Tuesday","Friday"]}',
     '```',
-    'Every block also takes "title", and "id": a later block with the same id replaces it in that chat. When a block cannot be read, my next turn is told why.',
+    'Every block also takes "title", and "id": a later block with the same id replaces it in that chat. When a quick reply cannot be read, I am told why.',
     'Fields of the display blocks:',
     ...signatures('display'),
     'Fields of the quick replies:',

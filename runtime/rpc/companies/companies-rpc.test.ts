@@ -61,6 +61,18 @@ test('what only the desktop app can do is refused without it, and asked of it ot
   ]);
 });
 
+test("a colleague's PC is told apart from those that have the whole company", async () => {
+  const { services, knowCompanies, call } = await firstCompany(['company-2']);
+  knowCompanies();
+  for (const pc of [testDevice('laptop'), testDevice('desk', { joinedAs: 'colleague' })]) services.pcs.store.upsert(pc);
+  const { companies } = await call('companies.list');
+  const linked = companies.find(({ current }) => current)?.linkedPcs;
+  expect(linked?.map(({ name, isColleagues }) => [name, isColleagues])).toEqual([
+    ['desk', true],
+    ['laptop', undefined],
+  ]);
+});
+
 test('a company that is taken off this PC first gives the other PCs its agents and the last changes', async () => {
   const { services, knowCompanies, call } = await firstCompany(['company-2']);
   knowCompanies();

@@ -114,4 +114,8 @@ test("a person's chats are listed without what the asker has no access to", asyn
 
   const directId = openDirectChat(services, member.id, ceo.id);
   expect((await rowsFor()).find(({ id }) => id === directId)).toMatchObject({ withOwner: false, direct: true });
+
+  // A partner at their own PC may join what the owner is in.
+  services.pcs.person = () => ceo.id;
+  expect((await rowsFor()).find(({ title }) => title === 'Company')?.withOwner).toBe(false);
 });

@@ -89,11 +89,14 @@ const listChatsOfPerson: Handler<'people.chats'> = (params, context) => {
   const { db, chats, people } = services;
   const caller = chatCallerOf(context);
   const { id } = people.require(managedPersonId(services, caller, params.id));
+  // At a partner's PC it is the partner who may join.
+  const ownerId = caller.colleague ? humanId : caller.id;
+  const rowOf = (chatId: string) => chatRow(services, { personId: id, ownerId }, chatId);
 
-  const current = [...chatsOfPerson(db, id)].map((chatId) => chatRow(services, id, chatId));
+  const current = [...chatsOfPerson(db, id)].map(rowOf);
   const left = chatsLeftByPerson(db, id)
-    .filter((chatId) => !chats.isMember(chatId, humanId))
-    .map((chatId): PersonChatRow => ({ ...chatRow(services, id, chatId), left: true }));
+    .filter((chatId) => !chats.isMember(chatId, ownerId))
+    .map((chatId): PersonChatRow => ({ ...rowOf(chatId), left: true }));
   const isOpenToCaller = (row: PersonChatRow) =>
     !caller.colleague || !row.withOwner || chats.isMember(row.id, caller.id) || ceoSeesChat(db, row.id);
   return [...current, ...left].filter(isOpenToCaller);
@@ -129,7 +132,11 @@ export const registerPeopleRpc = registrar(peopleMethods, {
   'people.chats': { ...managers, agent: 'open', run: listChatsOfPerson },
 });
 
-function chatRow({ chats, people, agents }: Services, personId: string, chatId: string): PersonChatRow {
+function chatRow(
+  { chats, people, agents }: Services,
+  { personId, ownerId }: { personId: string; ownerId: string },
+  chatId: string,
+): PersonChatRow {
   const chat = chats.require(chatId);
   const memberIds = chats.conversationStore.members(chatId, true).map(({ memberId }) => memberId);
   const nameOf = (memberId: string) => people.nameOf(memberId) ?? agents.get(memberId)?.name;
@@ -137,7 +144,7 @@ function chatRow({ chats, people, agents }: Services, personId: string, chatId: 
     id: chatId,
     title: chat.title.trim() || chatTitleFor(chat, chats.members(chatId), personId, nameOf),
     members: memberIds.map((memberId) => nameOf(memberId) ?? 'Former member'),
-    withOwner: memberIds.includes(humanId),
+    withOwner: memberIds.includes(ownerId),
     ...(isDirectChat(chat) && { direct: true }),
   };
 }

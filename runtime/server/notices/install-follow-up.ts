@@ -29,7 +29,7 @@ export function installFollowUp(services: Services): InstallFollowUp | undefined
 
 export function wakeInstaller(services: Services, { by, note }: InstallFollowUp): void {
   const { agentId, runId, conversationId, taskId } = by;
-  if (!isLiveAgentId(services, agentId) || !(conversationId || taskId)) return;
+  if (!isLiveAgentId(services, agentId)) return;
   const coalesceKey = `install:${runId || services.clock.now()}`;
   const wokenBy = wordsOfTurn(services, runId);
   services.wakes.wake({ agentId, reason: 'retry', conversationId, taskId, note, coalesceKey, wokenBy });

@@ -115,7 +115,8 @@ test.for<[string | undefined, string]>([
 ])('an agent hears what became of its install, with the app back on %s', async ([version, note]) => {
   const { services, ben, chat } = await testCompany();
   services.settings.update({ profile: { timezone: 'UTC' } });
-  const conversationId = chat([ben]);
+  // Its turn may have had no chat.
+  const conversationId = version && chat([ben]);
   await installBuild(services, installer(), { agentId: ben, runId: 'r', conversationId, taskId: 'gone' });
   writeFileSync(join(services.paths.logs, 'update-helper.log'), ended(1));
   services.clock.advance(120_000);
@@ -124,6 +125,11 @@ test.for<[string | undefined, string]>([
     Object.assign(services.host.app, { version, pid: 1 });
     openCompany(services, { version, fakeEngine: true, leftOpen: { runIds: [] }, onStop: (stop) => stop() });
   } else dropInstall(services);
-  expect(services.wakes.list(ben)).toMatchObject([{ reason: 'retry', conversationId, note }]);
-  expect([services.wakes.list(ben)[0]?.taskId, readInstall(services)]).toEqual([undefined, undefined]);
+  const wakes = services.wakes.list(ben);
+  expect(wakes).toMatchObject([{ reason: 'retry', note }]);
+  expect([wakes[0]?.conversationId, wakes[0]?.taskId, readInstall(services)]).toEqual([
+    conversationId,
+    undefined,
+    undefined,
+  ]);
 });

@@ -9,7 +9,7 @@ import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import { nextTaskRouteOf, setNextTaskRoute } from '../../models/next-model.ts';
 import { areAnswered, leaveUnread, unreadLines } from '../../org/agent-texts/unread-lines.ts';
 import { deliverHandedOver } from '../../org/delivery/handed-over.ts';
-import { unaddressedLineNote } from '../../org/delivery/routing/place-unaddressed.ts';
+import { besideUnaddressed } from '../../org/delivery/routing/place-unaddressed.ts';
 import type { Services } from '../../services.ts';
 import type { Database } from '../../storage/database.ts';
 import { reminderKey } from '../../tasks/schedules/fire-schedule.ts';
@@ -226,9 +226,8 @@ function singleReminder(db: Database, origin: Origin | undefined) {
 }
 
 /** What the wake adds to its lines is at most that a turn for them was cut off. */
-function isForLinesAlone({ note = '' }: Pick<WakeRequest, 'note'>): boolean {
-  const paragraphs = note.split('\n\n').filter(Boolean);
-  return paragraphs.every((text) => text === leftNote || text === unaddressedLineNote || isRetryNote(text));
+function isForLinesAlone({ note }: Pick<WakeRequest, 'note'>): boolean {
+  return besideUnaddressed(note).every((text) => text === leftNote || isRetryNote(text));
 }
 
 function onceMore({ hop, joined }: WakeWire): Pick<WakeWire, 'hop' | 'joined'> {

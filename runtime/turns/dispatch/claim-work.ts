@@ -7,7 +7,7 @@ import { guarded } from '../../../machine/log/log.ts';
 import { openDirectChat } from '../../org/chats/direct/open-direct-chat.ts';
 import { isOrderOver } from '../../org/delivery/call-orders.ts';
 import { isQuietLook } from '../../org/delivery/quiet/quiet-lines.ts';
-import { unaddressedLineNote } from '../../org/delivery/routing/place-unaddressed.ts';
+import { besideUnaddressed } from '../../org/delivery/routing/place-unaddressed.ts';
 import type { Services } from '../../services.ts';
 import { isNewMail } from '../../tasks/wakes/mail-wakes.ts';
 import { type ClaimedWake, rulesOfReason, type Wake, type WakeReason } from '../../tasks/wakes/wake.ts';
@@ -137,7 +137,7 @@ function isSpent(services: Services, wake: Wake): boolean {
 /** It tells of nothing but lines. */
 function isForLines(wake: Wake): boolean {
   const { reason, note } = wake;
-  return isQuietLook(wake) || (reason === 'message' && (!note || note === unaddressedLineNote));
+  return isQuietLook(wake) || (reason === 'message' && besideUnaddressed(note).length === 0);
 }
 
 /** In one chat the owner comes first: they may take back what somebody else has ordered there. */

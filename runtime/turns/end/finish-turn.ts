@@ -135,7 +135,7 @@ function settleDone(services: Services, turn: Turn, result: EngineResult, answer
   settleLines(services, turn, 'done');
   if (turn.work.taskId) takeUpFailedWork(services, turn.work.taskId);
   forgetRepairNotes(services, agent.id, turn.thread, turn.repairNotes);
-  addRepairNotes(services, agent.id, turn.thread, [...notes, ...blockErrorLines(turn.draft.words(result.text))]);
+  addRepairNotes(services, agent.id, turn.thread, [...notes, ...blockErrorLines(turn.draft.words(answer.rest))]);
 }
 
 /** The person's stop: the work is over. */
@@ -268,7 +268,8 @@ function givenUpNotes(turn: Turn): string[] {
   const { reading } = turn.steering;
   const notes = wakes.filter((wake) => !isCheckIn(wake)).flatMap(({ note }) => note?.split('\n\n') ?? []);
   if (reading && reading.lastSeq > reading.fromSeq) {
-    notes.push(`the lines of ${conversationId} after #${reading.fromSeq}; chat.read shows them.`);
+    const call = `chat.read {"chatId": "${conversationId}", "afterSeq": ${reading.fromSeq}}`;
+    notes.push(`the lines of ${conversationId} after #${reading.fromSeq}; ${call} shows them.`);
   }
   return notes
     .filter((note) => !isRetryNote(note))

@@ -1,7 +1,7 @@
 import type { Message } from '../../../common/records/message.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import { endOrders } from '../../org/delivery/call-orders.ts';
-import { unaddressedLineNote } from '../../org/delivery/routing/place-unaddressed.ts';
+import { besideUnaddressed } from '../../org/delivery/routing/place-unaddressed.ts';
 import { chatCoalesceKey } from '../../org/delivery/wake-keys.ts';
 import type { Services } from '../../services.ts';
 import type { ClaimedWake, Wake } from '../../tasks/wakes/wake.ts';
@@ -100,8 +100,8 @@ function finishWakes(services: Services, { work }: Turn): void {
   services.wakes.done(wakeIds(retries.filter(isOver)));
 }
 
-function retriesLines({ reason, claimedAt, note = '' }: Wake): boolean {
-  const notes = note.replace(unaddressedLineNote, '').split('\n\n').filter(Boolean);
+function retriesLines({ reason, claimedAt, note }: Wake): boolean {
+  const notes = besideUnaddressed(note);
   return reason === 'message' && claimedAt === undefined && notes.length > 0 && notes.every(isRetryNote);
 }
 

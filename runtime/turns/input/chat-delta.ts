@@ -65,8 +65,9 @@ export function chatDelta(
   const answered = news.flatMap((line) => answeredBy(services, line));
   if (count === 0) return { text: '', count, lastSeq, images: [], pending: false, speakers, answered, left };
   const skipped = lastSeq - afterSeq > maxLines ? (all[0]?.seq ?? 0) - afterSeq - 1 : 0;
+  const call = `chat.read {"chatId": "${chatId}", "afterSeq": ${afterSeq}}`;
   const gap =
-    skipped > 0 ? [`(${countOf(skipped, 'earlier line')} of ${chatId} left out here; chat.read shows them.)`] : [];
+    skipped > 0 ? [`(${countOf(skipped, 'earlier line')} of ${chatId} left out here; ${call} shows them.)`] : [];
   const isApart = (line: Message) => !belongToTurn(services, runId, speakersOf(services, agentId, [line]));
   const context = { ...lineContext(services, agentId, reader), knows, isApart };
   const options = { suggestions: true, texts: services.attachmentTexts, images: showsImages };

@@ -2,6 +2,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { humanId } from '../../../common/ids.ts';
 import { hourMs } from '../../../common/time/durations.ts';
 import { callMethod } from '../../../tests/support/call-method.ts';
+import { toolsOf } from '../../../tests/support/call-tool.ts';
 import { sampleTask } from '../../../tests/support/sample-task.ts';
 import { danasCompany } from '../../../tests/support/test-company.ts';
 import { ownersStop, settled, testTurns } from '../../../tests/support/test-turns.ts';
@@ -10,6 +11,7 @@ import { ensureDemoAccount } from '../../models/accounts/start-accounts.ts';
 import { TasksRepo } from '../../tasks/store/tasks-repo.ts';
 import type { ToolDefinition } from '../../tools/tool-definition.ts';
 import { addProbe } from '../../tools/tools.test-support.ts';
+import { chatDelta } from './chat-delta.ts';
 
 /** Mara has something to read in every section that needs no later service. */
 async function busyManager() {
@@ -52,6 +54,17 @@ test("a turn's request holds the chat's new lines and the sections in their orde
     'Related open work',
   ]);
   expect(services.log.entries.filter(({ level }) => level === 'warn' || level === 'error')).toEqual([]);
+});
+
+test('of very many lines the first are named with the call that brings them', async () => {
+  const { services, mara, ben, chat, say } = await danasCompany();
+  const chatId = chat([mara, ben]);
+  for (let line = 1; line <= 205; line++) say(chatId, `Line ${line}.`, { deliver: false });
+  const call = toolsOf(services, mara, { conversationId: chat([mara]) });
+  const { text } = chatDelta(services, mara, chatId, 2, { runId: call.turn.runId });
+  expect(text).not.toContain('Line 3.');
+  const [, args = '{}'] = /3 earlier lines .*chat\.read (\{.*?\}) shows them/.exec(text) ?? [];
+  expect((await call('chat.read', JSON.parse(args))).text).toMatch(/^\[.*Line 3\.$/m);
 });
 
 const order: Partial<ToolDefinition> = {

@@ -18,6 +18,7 @@ import { deviceList } from '../../data/devices.ts';
 import { withoutText } from '../../data/files/photos-and-files.ts';
 import { systemInfo, updateState } from '../../data/load/store-state.ts';
 import { preferences } from '../../data/settings.ts';
+import { isOwnPc } from '../../data/whose-pcs.ts';
 import { desktopApi } from '../../foundation/hosts.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { canCall } from '../../foundation/link/session.ts';
@@ -72,7 +73,7 @@ function BackupRow({ last, onSaved }: BackupRowProps) {
   const [saved, setSaved] = useState<BackupMade & { at: number }>();
   const [busy, run] = useBusyAction();
   const onThisPc = useOnThisPc();
-  const hasOthers = deviceList.use().some(({ kind, self, status }) => kind === 'pc' && !self && status === 'online');
+  const hasOthers = deviceList.use().some((device) => isOwnPc(device) && !device.self && device.status === 'online');
 
   const shown = saved?.path ?? (last?.away ? undefined : last?.path);
   const backUp = (dir?: string) =>

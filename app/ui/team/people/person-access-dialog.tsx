@@ -29,9 +29,9 @@ import './person-access-dialog.css';
 
 const historyAtOnce = 20;
 
-/** A CEO on a phone or browser is a colleague there. */
+/** A CEO on a phone or browser is a colleague there, and joins no chat that others have among themselves. */
 const listedForColleague = pcText(
-  'You see titles and members only. Messages of chats you are not in are not shown unless you join them, but they are stored on this PC.',
+  'This list shows titles and members only. You cannot join chats from here. Their messages are stored on this PC, though.',
 );
 const listedForOwner =
   'This list shows titles and members only. All messages are stored on your PC, though: you can read them there without joining, for example through the search.';
@@ -54,6 +54,7 @@ const personActionLabels: Record<string, string> = {
 
 export function PersonAccessDialog({ person, onClose }: { person: Person; onClose(): void }) {
   const { id, name, devices = [], updatedAt } = person;
+  const isColleague = session.value?.kind === 'person';
   const pcs = pcsOfColleague(id, deviceList.use());
   const pcsNames = deviceNames(pcs);
   const onThisPc = useOnThisPc();
@@ -105,7 +106,7 @@ export function PersonAccessDialog({ person, onClose }: { person: Person; onClos
             label={chat.title || 'Untitled chat'}
             hint={`${chat.left ? 'Left · ' : ''}${chat.members.join(', ')}`}
           >
-            {!chat.withOwner && !chat.direct && <Button onClick={() => join(chat)}>Join</Button>}
+            {!isColleague && !chat.withOwner && !chat.direct && <Button onClick={() => join(chat)}>Join</Button>}
           </SettingsRow>
         ))}
         {!chats.data?.length && (
@@ -114,7 +115,7 @@ export function PersonAccessDialog({ person, onClose }: { person: Person; onClos
           </EmptyState>
         )}
       </SettingsGroup>
-      <small>{session.value?.kind === 'person' ? listedForColleague : listedForOwner}</small>
+      <small>{isColleague ? listedForColleague : listedForOwner}</small>
       {history && history.items.length > 0 && (
         <Group title={`History${onThisPc}`}>
           <ul>

@@ -10,7 +10,15 @@ import {
 import type { Services } from '../../../services.ts';
 import { isBeingInstalled } from './install-speech-model.ts';
 
-export async function removeSpeechModel({ paths, settings, log, localSpeech }: Services, id: string): Promise<void> {
+const voiceRemoved = ['voice.local', 'voiceRemoved'] as const;
+
+/** Whoever has removed the voice here gets none again unasked. */
+export function isVoiceRemoved({ kv }: Pick<Services, 'kv'>): boolean {
+  return kv.get(...voiceRemoved) === true;
+}
+
+export async function removeSpeechModel(services: Services, id: string): Promise<void> {
+  const { paths, settings, log, localSpeech, kv, clock } = services;
   const model = speechModels.find((known) => known.id === id) ?? throwBadRequest(`Unknown local speech model: ${id}.`);
   const { label, purpose } = model;
   const [folder, part] = [speechModelDir(paths.data, model), speechModelPartPath(paths.data, model)];
@@ -20,6 +28,7 @@ export async function removeSpeechModel({ paths, settings, log, localSpeech }: S
   if (!existsSync(folder) && !existsSync(part)) return;
   const choice = purpose === 'stt' ? 'localStt' : 'localTts';
   if (settings.get().voice[choice] === id) settings.update({ voice: { [choice]: '' } });
+  if (purpose === 'tts') kv.set(...voiceRemoved, true, clock.now());
   try {
     await localSpeech.engine.unload(model);
     await rm(folder, { recursive: true, force: true, maxRetries: 3, retryDelay: 200 });

@@ -224,9 +224,10 @@ test('no field that somebody else fills opens a line under another name', async 
 });
 
 test('long texts are cut and say how to read the rest', async () => {
-  const { ben, text } = await launchChat();
+  const { ben, chatId, text } = await launchChat();
   const x = (count: number) => 'x'.repeat(count);
-  const rest = (left: number) => `\n[… ${left} characters of #7 left out here; chat.read {"seq": 7} shows all of it]`;
+  const call = `chat.read {"chatId": "${chatId}", "seq": 7}`;
+  const rest = (left: number) => `\n[… ${left} characters of #7 left out here; ${call} shows all of it]`;
   const truncated = x(6000) + rest(1);
   expect(text({ body: x(6000) })).toBe(x(6000));
   expect(text({ body: x(6001) })).toBe(truncated);

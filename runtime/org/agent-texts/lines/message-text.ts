@@ -164,7 +164,7 @@ function quote(text: string): string {
 
 function bodyText(line: Message, limit: number): string {
   const text = markedBody(line).replace(appFence, (_fence, _marker, attrs) => appLabel(attrs));
-  return cutBody(escapeLines(text.trim()), line.seq, limit);
+  return cutBody(escapeLines(text.trim()), line, limit);
 }
 
 /** A person's body with its dictation marks written into it. */
@@ -180,8 +180,9 @@ function appLabel(attrs: string): string {
   return title ? `[mini-app "${title}"]` : '[mini-app]';
 }
 
-function cutBody(text: string, seq: number, limit: number): string {
+/** Such a line is read in other chats, too, which have one of the same number. */
+function cutBody(text: string, { conversationId, seq }: Message, limit: number): string {
   const rest = (left: number) =>
-    `${left} characters of #${seq} left out here; chat.read {"seq": ${seq}} shows all of it`;
+    `${left} characters of #${seq} left out here; chat.read {"chatId": "${conversationId}", "seq": ${seq}} shows all of it`;
   return limit === personLimit ? endsPortion(text, [limit / 2, limit / 2], rest) : textPortion(text, limit, rest);
 }

@@ -58,6 +58,15 @@ test('a hire gets a mode that there is, and a place in a private space only from
   });
 });
 
+test('an agent that is hired for a colleague reports to them, and is not made the owner’s', async () => {
+  const { services, mara, ann } = await danasCompany();
+  const call = toolsOf(services, mara);
+  const hire = (args: JsonObject) => call('agents.create', { role: 'Assistant', managerId: ann, ...args });
+  expect(await hire({ template: 'secretary' })).toMatchObject({ isError: true, text: /works for the owner alone/ });
+  expect(await hire({ name: 'Nora' })).toMatchObject({ isError: false });
+  expect(services.agents.list().filter(({ managerId }) => managerId === ann)).toMatchObject([{ name: 'Nora' }]);
+});
+
 test('a pin keeps who set it until the model changes', async () => {
   const { services, call, ben } = await setUp();
   await ensureDemoAccount(services);

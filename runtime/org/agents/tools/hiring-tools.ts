@@ -107,6 +107,8 @@ export const createAgentTool = defineTool({
     for (const hire of agents ?? [single]) {
       refuseAgentNames(context, { managerId: hire.managerId });
       if (hire.managerId && !canHaveReports(context.services, hire.managerId)) throwNotFound('Manager');
+      if (isPersonsOwn(context.services, hire) && hire.managerId && hire.managerId !== humanId)
+        return `Whoever is hired from "${hire.template}" works for the owner alone. For somebody else I give role and instructions without a template.`;
       if (hire.mode !== undefined) context.services.modes.require(hire.mode);
       hireSpace(context, hire);
     }
@@ -172,12 +174,12 @@ async function hireOne(context: ToolContext, hire: Hire): Promise<JsonObject> {
   const { services, agent: caller } = context;
   const { agents } = services;
   const { template, role, mode, instructions, device, effort } = hire;
-  const isPersonsOwn = Boolean(template && agents.template(template)?.reportsTo);
+  const isOwners = isPersonsOwn(services, hire);
   const spaceId = hireSpace(context, hire).id;
   const pc = device === undefined ? undefined : requirePc(services, device);
   const pin = hire.model === undefined ? undefined : await pinModel(services, hire.model);
 
-  const existing = isPersonsOwn && agents.list().find((agent) => agent.template === template);
+  const existing = isOwners && agents.list().find((agent) => agent.template === template);
   if (existing) {
     const note = `${existing.name} already works for the person; I talk to them instead of hiring another.`;
     return { ...hiredFields(existing), existing: true, note };
@@ -200,7 +202,7 @@ async function hireOne(context: ToolContext, hire: Hire): Promise<JsonObject> {
   });
 
   const ignored =
-    isPersonsOwn &&
+    isOwners &&
     (role || mode || instructions) &&
     `${hired.name} works for the person, so role, mode and instructions come from the template. I say anything else in a chat.`;
   return dropUndefined({
@@ -211,6 +213,11 @@ async function hireOne(context: ToolContext, hire: Hire): Promise<JsonObject> {
     note: joined(' ', [ignored, pin?.note]) || undefined,
     system: lookUp(services, () => systemOf(services, hired)),
   });
+}
+
+/** From a template of agents that answer to the owner, whoever hires them. */
+function isPersonsOwn({ agents }: Services, { template }: Hire): boolean {
+  return Boolean(template && agents.template(template)?.reportsTo);
 }
 
 /** Null is the person. */

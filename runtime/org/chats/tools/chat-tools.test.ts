@@ -107,6 +107,16 @@ test('a page begins and ends where all that is said of it says', async () => {
   expect(await read({ afterSeq: 1, beforeSeq: 4, limit: 2 })).toBe('two three');
 });
 
+test('the call that a cut line names brings all of it, also of another chat', async () => {
+  const { call, chatId, chat, say, mara, ben } = await setUp();
+  const aside = chat([mara, ben]);
+  say(chatId, 'Here');
+  say(aside, `${'x'.repeat(9000)} the end`);
+  const cut = (await call('chat.read', { chatId: aside })).text;
+  const [, args = '{}'] = /chat\.read (\{.*?\}) shows all of it/.exec(cut) ?? [];
+  expect((await call('chat.read', JSON.parse(args))).text).toContain('the end');
+});
+
 test('an agent changes only its own lines', async () => {
   const { services, call, chatId, say, mara } = await setUp();
   say(chatId, 'Mine');

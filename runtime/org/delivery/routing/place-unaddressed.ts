@@ -9,14 +9,21 @@ import type { RoutedLine } from './routed-line.ts';
 
 const nudgeAfterMs = 300_000;
 
-export const unaddressedLineNote =
-  'The newest line here names no one: it is for the one whose matter it is. I answer it with a <chat> block if it is mine – my closing words stay in my run log –, otherwise I stay silent: "not me" is noise. If no one claims it, the lead checks once.';
+const unaddressedLine =
+  'The newest line here names no one: it is for the one whose matter it is. I answer it with a <chat> block if it is mine – my closing words stay in my run log –, otherwise I stay silent: "not me" is noise.';
+/** Of a person's line. After that of anybody else the lead is not woken again. */
+const unaddressedPersonLine = `${unaddressedLine} If no one claims it, the lead checks once.`;
 
 const nudgeStart = /^Line #\d+ here names no one/m;
 
 /** Whether an agent was only woken for a line that may as well be somebody else's. */
 export function isForWhoeverMinds(note = ''): boolean {
-  return note.includes(unaddressedLineNote) || nudgeStart.test(note);
+  return note.includes(unaddressedLine) || nudgeStart.test(note);
+}
+
+/** The paragraphs of a wake's note, but for those that say that its line names no one. */
+export function besideUnaddressed(note = ''): string[] {
+  return note.split('\n\n').filter((text) => text && text !== unaddressedLine && text !== unaddressedPersonLine);
 }
 
 /** Finds who answers a line that names no one. */
@@ -35,8 +42,9 @@ export function placeUnaddressed(services: Services, routed: RoutedLine): void {
   const { always, pickable } = replyModeSplit(routed.chat.settings, able);
   const top = topMembers(services, able);
   const picked = top.length > 0 ? top.filter((id) => pickable.includes(id)) : routed.fallbackAmong(pickable);
-  routed.wakeAll([...always, ...picked], { note: unaddressedLineNote, own: false });
-  if (line.authorKind === 'human') nudgeLead(services, routed, able);
+  const byPerson = line.authorKind === 'human';
+  routed.wakeAll([...always, ...picked], { note: byPerson ? unaddressedPersonLine : unaddressedLine, own: false });
+  if (byPerson) nudgeLead(services, routed, able);
 }
 
 /** Without those who are paused, while anybody else is there. */

@@ -107,6 +107,9 @@ test.each([...Object.entries(cases), ...ofEachLevel])(
       ];
     });
     expect(Object.fromEntries(outcome.filter(([, what]) => what))).toEqual(expected);
+    const isNudged = outcome.some(([, what]) => what?.includes('nudge'));
+    const notes = ids.flatMap((id) => services.wakes.list(id).map(({ note }) => note));
+    if (!isNudged) expect(notes.join()).not.toContain('the lead checks');
     expect(services.log.problems()).toEqual([]);
   },
 );

@@ -36,8 +36,8 @@ export function environmentSection(services: Services, reach: Reach, reader: Rea
     notes && `How the person wants to be spoken to (profile.notes, kept by us agents): ${notes}`,
     ...folderLines(services, reach, reader, os.platform),
     webLine(reach),
-    ...screenLines(services, reach),
-    browserPlacesLine(services, reach),
+    ...screenLines(services, reach, reader),
+    browserPlacesLine(services, reach, reader),
     windowLine(services),
     'My instructions are all in this prompt; an AGENTS.md or CLAUDE.md in a folder is a file I read when its content helps.',
   ]);
@@ -120,23 +120,28 @@ function webLine({ tools, caps, ownSearch }: Reach): string {
   return tools.has('web.fetch') ? 'Web: web.fetch reads a page whose address I know.' : '';
 }
 
-function screenLines({ host }: Services, { tools }: Reach): string[] {
+function screenLines({ host }: Services, { tools }: Reach, { isOwner }: Reader): string[] {
   const names = [...tools];
   const browser = names.some((name) => name.startsWith('browser.') && name !== 'browser.show');
   const computer = names.some((name) => name.startsWith('computer.'));
   if (!browser) return computer ? ["Screen: computer.* operates this PC's screen, mouse and keyboard."] : [];
-  const browses = `Screen: browser.* browses websites${host.sideBrowser ? '' : ' in my own profile'} (the person can watch and take over)`;
-  return computer
-    ? [`${browses}, computer.* operates this PC's screen, mouse and keyboard.`]
-    : [`${browses}; the person's own browsers on this screen keep their logins and autofill.`];
+  const how = isOwner
+    ? `${host.sideBrowser ? '' : ' in my own profile'} (the person can watch and take over)`
+    : ' in a browser apart, without my own tabs and sign-ins, which nobody can watch';
+  const browses = `Screen: browser.* browses websites${how}`;
+  if (computer) return [`${browses}, computer.* operates this PC's screen, mouse and keyboard.`];
+  return [`${browses}${isOwner ? "; the person's own browsers on this screen keep their logins and autofill" : ''}.`];
 }
 
 /** Where browser tools work beside the agent's own browser, on a PC whose window has websites. */
-function browserPlacesLine({ host }: Services, { tools }: Reach): string {
+function browserPlacesLine({ host }: Services, { tools }: Reach, { isOwner }: Reader): string {
   const names = [...tools];
   if (!host.sideBrowser || !names.some((name) => name.startsWith('browser.') && name !== 'browser.show')) return '';
+  const chat =
+    "chat: this chat's area in the side pane – I put this chat's work there, so everyone here finds it and works along";
+  if (!isOwner) return `Browser, where: ${chat}; own: the browser apart.`;
   const places = [
-    "chat: this chat's area in the side pane – I put this chat's work there, so everyone here finds it and works along",
+    chat,
     'global: the person\'s own pane, theirs across all chats; a login the person makes in one of these tabs holds in both. What the person has open there is what they mean by "here" or "this page": browser.tabs names it',
     'own: my own browser, with the logins I made in it',
     ...(names.some((name) => name.startsWith('computer.'))

@@ -2,6 +2,8 @@ import { expect, test } from 'vitest';
 import { danasCompany } from '../../../../tests/support/test-company.ts';
 import { mailbox, playedCompany } from '../../../connectors/played-apps.test-support.ts';
 import { anAccount } from '../../../models/accounts/account.test-support.ts';
+import { TurnReader } from '../../../turns/reader/turn-reader.ts';
+import { noteColleagues } from '../../../visibility/colleague-turn.ts';
 import { ownerReads } from '../../../visibility/readers.ts';
 import type { Reach } from '../reach.ts';
 import { detectPosixShell } from './detect-posix-shell.ts';
@@ -28,6 +30,22 @@ test('the environment speaks only of what the agent can reach', async () => {
   expect(text(['shell.exec'], {}, 'win32')).toMatch(
     /This PC: Windows \(10\).*shell\.exec sets it; .*Smart App Control.*`wsl\.exe -d Debian -e bash/s,
   );
+});
+
+test('in a turn for others the environment speaks of the browser that it has there', async () => {
+  const { services, mara, ann } = await danasCompany();
+  Object.assign(services.host, { sideBrowser: true });
+  const { id: runId } = services.runs.start({ agentId: mara, trigger: 'message' });
+  const text = () =>
+    environmentSection(
+      services,
+      { specs: [], tools: new Set(['browser.open', 'computer.click']), caps: {} },
+      new TurnReader(services, mara, runId),
+    );
+  expect(text()).toMatch(/can watch and take over.*\nBrowser, where: chat.*; global.*; own: my own browser/s);
+  noteColleagues(services, runId, [ann]);
+  expect(text()).toMatch(/a browser apart.*nobody can watch/);
+  expect(text()).not.toMatch(/take over|logins|global:|chrome/);
 });
 
 test('the live section counts the usable accounts, and names a full disk and who must sign in', async () => {

@@ -143,9 +143,10 @@ function tellQuestOwner(services: Services, todo: Task, by: string): string | un
     `${ownerName(todo)} ${how} ${titleAndId(todo, 120)}, a to-do of my quest ${quotedTitle(quest, 120)}.`,
     ...resultLines(services, todo, assignerOf(todo) === owner),
   ];
-  const listed = stillOpen.slice(0, maxListed).map((open) => `${quotedTitle(open, 60)} (${ownerName(open)})`);
+  const { items, rest } = listPortion(stillOpen, maxListed, (left) => `${left} more`);
+  const listed = [...items.map((open) => `${quotedTitle(open, 60)} (${ownerName(open)})`), ...(rest ? [rest] : [])];
   if (listed.length > 0) lines.push(`Still open: ${listed.join(', ')}.`);
-  else lines.unshift(allDoneLine(quest));
+  else lines.unshift(allEndedLine(services, quest));
 
   reopenWaitingQuest(services, todo, by);
   const about = { taskId: quest.id, wokenBy: wordsOfTasks(quest, todo), ...restingNews(services, todo) };
@@ -163,9 +164,11 @@ function reopenWaitingQuest(services: Services, todo: Task, by: string): void {
   services.tasks.update(quest.id, { status: 'open' }, by);
 }
 
-function allDoneLine(quest: Task): string {
+function allEndedLine({ tasks }: Services, quest: Task): string {
+  const dropped = tasks.repo.children(quest.id).filter(({ status }) => status === 'dropped').length;
+  const how = dropped > 0 ? `has ended, ${dropped} dropped` : 'is done';
   const condition = quest.doneWhen ? ` – it is done when ${cutText(quest.doneWhen, 300).replace(/\.+$/, '')}` : '';
-  return `Every to-do of ${quotedTitle(quest, 120)} is done${condition}.`;
+  return `Every to-do of ${quotedTitle(quest, 120)} ${how}${condition}.`;
 }
 
 /** A finished task's outcome for an agent; `asked` when that agent had asked for it. */

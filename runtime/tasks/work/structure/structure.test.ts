@@ -143,7 +143,7 @@ test('a quest ends its open to-dos quietly, and reopening brings those back as t
 });
 
 test("a quest's owner hears of each to-do with its result, once", async () => {
-  const { tasks, add, done, takeWakes, ben, ida, mara } = await testWork();
+  const { tasks, add, done, drop, takeWakes, ben, ida, mara } = await testWork();
   const quest = add('Fair', mara, { kind: 'quest', doneWhen: 'we stand there.' });
   const stand = add('Stand', ben, { parentId: quest, createdBy: mara, doneWhen: 'booked' });
   const flyer = add('Flyer', ida, { parentId: quest });
@@ -162,6 +162,13 @@ test("a quest's owner hears of each to-do with its result, once", async () => {
   expect(takeWakes(mara)[0]?.note).toMatch(
     /^Every to-do of "Fair" is done – it is done when we stand there\.\nIda finished/,
   );
+
+  const posters = Array.from({ length: 9 }, (_, at) => add(`Poster ${at}`, ben, { parentId: quest }));
+  for (const poster of posters) done(poster, ben);
+  const notes = takeWakes(mara).map(({ note }) => note);
+  expect(notes.join()).toContain('"Poster 6" (Ben), 2 more.');
+  drop(add('Band', ben, { parentId: quest }), ben);
+  expect(takeWakes(mara)[0]?.note).toMatch(/^Every to-do of "Fair" has ended, 1 dropped – it is done when/);
 });
 
 test('an ask that is dropped unanswered comes back to its asker and its quest; an answered one makes no noise', async () => {

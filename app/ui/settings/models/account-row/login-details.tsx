@@ -12,7 +12,13 @@ import { session } from '../../../foundation/link/session.ts';
 import { pcText } from '../../../foundation/pc-text.ts';
 import { askToRemove, changeAccount, shareWithAllPcs, signOutAccount } from '../accounts/account-actions.ts';
 import { percentLeft, quotaLines } from '../accounts/limit-readings.ts';
-import { canLinkConsole, hasMonthlyCredits, isChatGptPlanLogin, isWatchedPlan } from '../accounts/plans.ts';
+import {
+  canLinkConsole,
+  hasMonthlyCredits,
+  isChatGptPlanLogin,
+  isWatchedPlan,
+  sharedPlanHint,
+} from '../accounts/plans.ts';
 import { WindowMeter } from '../accounts/window-meter.tsx';
 import { type AccountControls, AccountSwitch, SwitchLine } from './account-switch.tsx';
 
@@ -37,11 +43,7 @@ export function LoginDetails({ now, ...controls }: AccountControls & { now: numb
       {runtimeOffers('devices.') && (
         <SwitchLine
           text="On all PCs of this company"
-          hint={
-            account.thisPcOnly
-              ? pcText('Only this PC uses it')
-              : 'The account and its sign-in go to every PC of this company'
-          }
+          hint={account.thisPcOnly ? pcText('Only this PC uses it') : sharedPlanHint}
           checked={!account.thisPcOnly}
           disabled={disabled}
           onChange={(shared) => run(() => shareWithAllPcs(account, shared))}

@@ -10,6 +10,10 @@ import { capitalized } from '../../../../../common/text/cut-text.ts';
 
 // What the page knows of the plans that are used through a coding CLI.
 
+/** Of an account that isn't kept on one PC. Whom of the colleagues it works for is ticked in Team. */
+export const sharedPlanHint =
+  'The account and its sign-in go to your other PCs, and to those of colleagues whom you let work with your AI plans';
+
 /** The plans that have a button of their own. */
 export const planProviders = ['claude', 'codex', 'antigravity'] as const;
 

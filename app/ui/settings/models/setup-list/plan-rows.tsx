@@ -12,7 +12,7 @@ import { canCall } from '../../../foundation/link/session.ts';
 import { pcText } from '../../../foundation/pc-text.ts';
 import { AccountRow } from '../account-row/account-row.tsx';
 import { stateLabel } from '../accounts/account-state.ts';
-import { hasPlanButton, installHints, planName } from '../accounts/plans.ts';
+import { hasPlanButton, installHints, planName, sharedPlanHint } from '../accounts/plans.ts';
 import { planSignIn } from '../sign-in/plan-sign-in.ts';
 import { addLogin } from '../sign-in/row-sign-in.ts';
 import type { Detection } from './use-detection.ts';
@@ -183,7 +183,7 @@ function askWhere({ provider, email, where, declined }: LoginOffer): Promise<str
       {
         value: 'company',
         label: 'On all PCs of this company',
-        hint: 'The account and its sign‑in go to every PC of this company',
+        hint: sharedPlanHint,
       },
       {
         value: 'pc',
