@@ -31,7 +31,7 @@ test('by keys alone: a mention, a reply, commands, and a line that is too long',
   await page.getByRole('menuitem', { name: 'Reply' }).press('Enter');
   await page.locator('.reply-quote').last().waitFor();
   await chat.send('/todo Buy milk');
-  await page.getByText(/✓ Task → Auto · Buy milk/).waitFor();
+  await page.getByText(/✓ Task → You · Buy milk/).waitFor();
   expect(await chat.field.inputValue()).toBe('');
   const made = { title: 'Buy milk', notes: expect.stringContaining('> Hurry') };
   expect(await runtime.call('tasks.list', {})).toContainEqual(expect.objectContaining(made));

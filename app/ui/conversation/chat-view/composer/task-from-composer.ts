@@ -1,7 +1,6 @@
 import { holdsOthersWords } from '../../../../../common/dictation/others-words.ts';
 import { newId } from '../../../../../common/ids.ts';
 import { showToast, toastError } from '../../../controls/notices/toasts.ts';
-import { isWithPerson } from '../../../data/chats/chat-members.ts';
 import type { Chat } from '../../../data/chats/chat-store.ts';
 import { draftOf, flushDraft, updateDraft } from '../../../data/drafts/drafts.ts';
 import { isStored } from '../../../data/files/held-recording.ts';
@@ -31,8 +30,8 @@ export async function taskFromComposer(
       from: replyTo ? { message: replyTo } : { chat: chat.id },
       quest,
       pasted: holdsOthersWords(text, pasted) || undefined,
-      // A to-do is the person's own, also beside somebody to whom a task would go.
-      to: as === 'todo' && isWithPerson(chat) ? 'me' : undefined,
+      // A to-do is the person's own: a task would go to the team, or to whom they talk with.
+      to: as === 'todo' ? 'me' : undefined,
     });
     const [task] = tasks;
     if (!task) throw new Error('Nothing in this text could be made a task.');
