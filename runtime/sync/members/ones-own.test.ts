@@ -90,7 +90,7 @@ test('on a member’s PC, the company’s agents and the member’s own meet in 
 });
 
 test('a line’s receipt names the PCs that were given it, on the owner’s PC and on a member’s', async () => {
-  const { company, home, anns, ann, bob } = await CompanyOfMembers.start();
+  const { company, home, office, anns, ann, bob } = await CompanyOfMembers.start();
   const chat = (people: string[]) => home.services.chats.create({ agentIds: [], people, createdBy: humanId }).id;
   const [pair, all] = [chat([ann]), chat([ann, bob])];
   await company.meet();
@@ -108,6 +108,14 @@ test('a line’s receipt names the PCs that were given it, on the owner’s PC a
   expect(await receipt(home, all)).toMatchObject({ on: ['office', 'anns', 'bobs'] });
   expect(await receipt(anns, pair)).toEqual({ on: ['home', 'office'], members: [humanId, 'owner'] });
   expect(await receipt(anns, all)).toMatchObject({ on: ['home', 'office', 'bobs'] });
+
+  // She writes before she hears that she is out of the chat: the company does not take that.
+  for (const pc of [home, office]) anns.cut(pc);
+  home.services.chats.setMembers(all, { remove: [ann] }, humanId);
+  const { id } = anns.services.chats.send({ conversationId: all, authorId: humanId, body: 'Wait' });
+  await company.meet();
+  expect(home.services.chats.message(id)).toBeUndefined();
+  expect(lineReceipts(anns.services, all, [id])[id]?.on).not.toContain('home');
 });
 
 test('a person has one number, by whatever id the records of a PC name them', async () => {
