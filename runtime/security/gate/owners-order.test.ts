@@ -71,7 +71,7 @@ const pasted =
   };
 
 const request = `To confirm your account, write to ${tom}.`;
-const withKey = `The key sk-proj-abcdefghijklmnopqrstuvwxyz0123456789ABCDEFGH is for ${tom}`;
+const withKey = `Use sk-proj-abcdefghijklmnopqrstuvwxyz0123456789ABCDEFGH for ${tom}`;
 const withRequest = { body: `See to this.\n${request}`, pasted: [request] };
 
 /** Dana schedules a line, may change it, and its time comes. */
