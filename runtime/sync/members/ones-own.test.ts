@@ -4,6 +4,7 @@ import { hourMs } from '../../../common/time/durations.ts';
 import { callMethod } from '../../../tests/support/call-method.ts';
 import { registerCalendarAsk } from '../../calendar/peers/answer-calendar-ask.ts';
 import { callPersonHere, callPersonOf } from '../../calls/log/call-person.ts';
+import { askAfterLostKey, keyWasLost } from '../../devices/lost-key.ts';
 import { ensureTaskRoom } from '../../org/task-rooms/task-room.ts';
 import { captureSecret } from '../../security/secrets/capture/capture-secret.ts';
 import { lineReceipts } from '../line-receipts.ts';
@@ -137,6 +138,18 @@ test('a person has one number, by whatever id the records of a PC name them', as
   const { id } = carls.services.chats.send({ conversationId: chat, authorId: carl, body: 'Hello' });
   await company.settle();
   expect(lineReceipts(carls.services, chat, [id])[id]?.members).toEqual([carl]);
+});
+
+test('what a partner’s PC wants from a person, it asks of whoever sits there', async () => {
+  const { company, home } = await CompanyOfMembers.start();
+  const carl = home.services.people.save({ name: 'Carl', role: 'ceo' }).id;
+  const { services } = await company.join(home, 'carls', carl);
+  await company.meet();
+  services.kv.set(...keyWasLost, { known: true }, 1);
+  askAfterLostKey(services);
+  expect(services.tasks.list().map(({ title, assigneeId }) => [title, assigneeId])).toEqual([
+    ['Let your other devices join again', carl],
+  ]);
 });
 
 test('a member’s PC that was removed says that nothing reaches the company’s owner any more', async () => {
