@@ -5,7 +5,7 @@ const maxPasted = 50;
 
 /**
  * Where pasted words stand in a person's line. The page sends the texts that were pasted as it was written: of one that was
- * changed since, all from its first line that is left to its last one. Stored marks are ranges already.
+ * changed since, all from the first words that are left to the last ones. Stored marks are ranges already.
  */
 export function pastedIn(body: string, pasted: unknown): MarkRange[] {
   const given = Array.isArray(pasted) ? pasted.slice(0, maxPasted) : [];
@@ -23,13 +23,26 @@ export function pastedAfterEdit(body: string, before: MarkRange[] | undefined, a
 
 function rangeOf(body: string, text: string): MarkRange | undefined {
   let range: MarkRange | undefined;
+  const include = (start: number, end: number) => {
+    range = { start: Math.min(start, range?.start ?? start), end: Math.max(end, range?.end ?? end) };
+  };
+  const changed = new Set<string>();
   for (const line of new Set(text.split('\n').map((one) => one.trim()))) {
     const start = line ? body.indexOf(line) : -1;
-    if (start < 0) continue;
-    const end = start + line.length;
-    range = { start: Math.min(start, range?.start ?? start), end: Math.max(end, range?.end ?? end) };
+    if (start >= 0) include(start, start + line.length);
+    else for (const { words } of threesIn(line)) changed.add(words);
   }
+  if (changed.size > 0) for (const { words, start, end } of threesIn(body)) if (changed.has(words)) include(start, end);
   return range;
+}
+
+/** Fewer words in a row are anybody's. */
+function threesIn(text: string): (MarkRange & { words: string })[] {
+  const all = [...text.matchAll(/\S+/g)];
+  return all.slice(2).map((last, at) => {
+    const three = [all[at], all[at + 1], last];
+    return { words: three.join(' '), start: all[at]?.index ?? 0, end: last.index + last[0].length };
+  });
 }
 
 function joined(ranges: readonly MarkRange[]): MarkRange[] {

@@ -84,8 +84,7 @@ export const fetchTool = defineTool({
       }
       const { text, isCut } =
         document === undefined ? await readBody(response, maxPageBytes) : { text: document, isCut: false };
-      // My browser would send none of the headers, and read another page.
-      if (!hasHeaders && isBotCheck(response, text))
+      if (!needsHeaders(headers) && isBotCheck(response, text))
         return readInBrowser(first, { offset, maxChars, raw }, `a bot check (HTTP ${response.status})`, context);
       const whole = maskText(
         context.services,
@@ -96,7 +95,7 @@ export const fetchTool = defineTool({
       return (response.ok ? textResult : errorResult)(`${head}\n${windowOf(whole, offset, maxChars, isCut)}`);
     } catch (error) {
       context.signal.throwIfAborted();
-      if (!hasHeaders && isConnectionReset(error))
+      if (!needsHeaders(headers) && isConnectionReset(error))
         return readInBrowser(first, { offset, maxChars, raw }, 'a reset connection', context);
       if (error instanceof OstrelError) return errorResult(secrets.mask(error.message));
       const why = timeUp.aborted ? `no answer within ${timeoutMs / secondMs} s` : secrets.mask(fetchErrorText(error));
@@ -104,6 +103,14 @@ export const fetchTool = defineTool({
     }
   },
 });
+
+/** My browser would send none of these, and read another page. It says itself who it is and what it reads. */
+function needsHeaders(headers: Readonly<Record<string, string>>): boolean {
+  return Object.entries(headers).some(([name, value]) => {
+    const key = name.toLowerCase();
+    return !(key in browserHeaders) || (key === 'accept' && !/html|\*\/\*/i.test(value));
+  });
+}
 
 function windowOf(whole: string, offset: number, maxChars: number, isCut: boolean): string {
   if (offset > 0 && offset >= whole.length) return `[There are only ${whole.length} characters.]`;

@@ -30,6 +30,10 @@ test('web.fetch gives a page as text, in windows, and says what stood in the way
     '[characters 5–105 of 2097152; I go on with offset 105]',
   );
   expect(await fetched('/bot')).toContain('a bot check (HTTP 403)');
+  const asBrowser = { 'User-Agent': 'Mozilla/5.0', Accept: 'text/html' };
+  expect(await fetched('/bot', { headers: asBrowser })).toContain('a bot check (HTTP 403)');
+  for (const headers of [{ Accept: 'application/json' }, { 'X-Key': 'a' }])
+    expect(await fetched('/bot', { headers })).not.toContain('a bot check');
   expect(await fetched('/api', { headers: { 'X-Key': 'a' } })).toContain('the key lacks "orders"');
   expect(await fetched('/', { offset: 5000 })).toMatch(/There are only \d+ characters/);
   expect(await fetched('/reset')).toContain('a reset connection');

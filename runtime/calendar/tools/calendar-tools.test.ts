@@ -226,6 +226,10 @@ test.each<[JsonObject, unknown[]]>([
     ['change', 'human', seen, { location: '', invite: [], uninvite: ['ann@example.org'] }],
   ],
   [
+    { action: 'change', ...seen, start: '22:00', end: '01:00' },
+    ['change', 'human', seen, { time: { startAt: at('03T22:00'), endAt: at('04T01:00') }, invite: [], uninvite: [] }],
+  ],
+  [
     { action: 'change', ...seen, start: '15:00', end: '16 Uhr' },
     ['change', 'human', seen, { time: { startAt: at('03T15:00'), endAt: at('03T16:00') }, invite: [], uninvite: [] }],
   ],
@@ -239,6 +243,7 @@ test.each<[JsonObject, string]>([
   [{ action: 'create', title: 'x', start: '2026-03-04' }, 'start names a day without a clock time'],
   [{ action: 'create', title: 'x', start: 'tomorrow', with: ['a@b.org'] }, 'start names a day without a clock time'],
   [{ action: 'create', title: 'x', start: '2026-03-04T09:00', end: '2026-03-04T09:00' }, 'end must be after start.'],
+  [{ action: 'create', title: 'x', start: '2026-03-04T09:00', end: '8:30' }, 'end must be after start.'],
   [
     { action: 'create', title: 'x', start: '+1h', online: 'meet' },
     'None of the connected calendars that can write can make a Meet link',

@@ -138,7 +138,7 @@ function clockTimes({ start, end, minutes }: MeetingArgs, here: Here, stored?: S
   if (!start && stored?.allDay) throwBadRequest('Give start, too: the entry has lasted whole days, so it has no hour.');
   const keptMs = stored && !stored.allDay ? stored.endAt - stored.startAt : defaultMinutes * minuteMs;
   const lengthMs = minutes === undefined ? keptMs : minutes * minuteMs;
-  const endAt = end ? clockTimeOf('end', end, here, startAt) : startAt + lengthMs;
+  const endAt = end ? endOf(end, here, startAt) : startAt + lengthMs;
   if (endAt <= startAt) throwBadRequest('end must be after start.');
   return { startAt, endAt };
 }
@@ -166,6 +166,14 @@ function clockTimeOf(field: string, text: string, here: Here, besides?: number):
   }
   if (!namedDay(text, here.now, here.zone)) return timeOf(field, text, here);
   throwBadRequest(`${field} names a day without a clock time: give one ("tomorrow 9:00"), or allDay true.`);
+}
+
+/** What begins late ends the next night. An hour that lies just before the start is a slip. */
+function endOf(text: string, here: Here, startAt: number): number {
+  const at = clockTimeOf('end', text, here, startAt);
+  if (at > startAt || !hourAlone.test(text.trim())) return at;
+  const next = timeOf('end', text, { ...here, now: startAt });
+  return next - startAt <= dayMs / 2 ? next : at;
 }
 
 function timeOf(field: string, text: string, { now, zone }: Here): number {

@@ -174,10 +174,19 @@ test('a ring at her PC ends when she declines it, and by itself; without a devic
   await invite();
   await company.settle();
   expect([people(callId), ringsAt(anns)[0]?.[0]]).toEqual([['ringing'], 'ringing']);
-  await company.timers.pass(45 * secondMs);
+  await callMethod(anns.services, 'calls.decline', { callId });
+  await company.timers.pass(20 * secondMs);
+  await invite();
+  await company.timers.pass(25 * secondMs);
+  expect(pushed).toHaveBeenCalledTimes(2);
+  await company.timers.pass(20 * secondMs);
   expect(people(callId)).toEqual([]);
   const tag = `call:${callId}:${ann}`;
-  expect(pushed.mock.calls.map(([, payload]) => payload)).toMatchObject([{ tag, ring: true }, { clear: tag }]);
+  expect(pushed.mock.calls.map(([, payload]) => payload)).toMatchObject([
+    { tag, ring: true },
+    { tag, ring: true },
+    { clear: tag },
+  ]);
   vi.restoreAllMocks();
   anns.cut(home);
   expect(await invite()).toMatchObject({ refused: [{ name: 'Ann', why: 'none of their devices can be reached' }] });

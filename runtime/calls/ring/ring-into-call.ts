@@ -110,6 +110,9 @@ async function ringFor(
   const targets = phones.map(({ target }) => target);
   calls.live.hub.needs.timers.set(() => {
     stayOut(services, callId, memberId, { end: 'missed', until });
+    const { called = [] } = calls.log.openRow(callId)?.record ?? {};
+    // The phones show the latest ring alone, which ends by itself.
+    if (called.some((one) => one.memberId === memberId && one.until > until)) return;
     void guardedAsync(log, 'ring notices not cleared', () => clearRing(services, targets, pushed), { callId });
   }, ringMs);
   await guardedAsync(log, 'colleague not rung', () => pushRing(services, phones, pushed), { callId });

@@ -3,7 +3,7 @@ import { callRecordOf } from '../../../common/chats/call-lines.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { humanId } from '../../../common/ids.ts';
 import type { RingAlert } from '../../../common/records/call.ts';
-import { isOwnersOwn } from '../../../common/records/message.ts';
+import { isInOwnWords } from '../../../common/records/message.ts';
 import { hourMs, minuteMs } from '../../../common/time/durations.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import { chatCoalesceKey } from '../../org/delivery/wake-keys.ts';
@@ -163,7 +163,7 @@ function rangInVain({ chats, clock }: Pick<Services, 'chats' | 'clock'>, agentId
   const now = clock.now();
   let missed = 0;
   for (const line of chats.messageStore.newest(linesLookedAt)) {
-    const isTheirs = line.kind === 'text' && line.authorId === person && isOwnersOwn(line);
+    const isTheirs = line.kind === 'text' && line.authorId === person && isInOwnWords(line);
     if (line.createdAt <= now - restMs || isTheirs) return false;
     const record = callRecordOf(line);
     const { ring } = record ?? {};

@@ -109,9 +109,12 @@ test('what the owner hears and declines says nothing of a partner, who is rung a
   // Each ring leaves the phones that it rang on.
   expect(phonesOf.mock.calls.flat()).toEqual([ann, 'human', ann]);
   expect(await ring(ann)).toBe('ringing');
+  await timers.pass(45 * secondMs);
+  expect(await ring(ann)).toBe('refused');
   services.chats.setMembers(chatId, { add: [ann] }, 'human');
-  services.chats.send({ conversationId: chatId, authorId: ann, body: 'Back to work', meta: { pc: 'desk' } });
-  expect(await ring()).toBe('refused');
+  // From her phone.
+  services.chats.send({ conversationId: chatId, authorId: ann, body: 'Back to work' });
+  expect([await ring(ann), await ring()]).toEqual(['ringing', 'refused']);
 });
 
 test('an answered ring runs on as a call, and stops ringing', async () => {

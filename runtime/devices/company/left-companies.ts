@@ -67,7 +67,7 @@ function standingIn({ folder }: Company): Standing | undefined {
       const others = devices.list({ kinds: ['pc'] }).filter(({ self, status }) => !self && status !== 'pairing');
       const facts = {
         role: devices.hasEmployer() ? ('employee' as const) : ('owner' as const),
-        linkedPcs: others.map((pc) => linkedPc(pc)),
+        linkedPcs: others.map((pc) => linkedPc(db, pc)),
       };
       return { company, isLeft, isClosed: isLeft && !isMembersPc(db), facts };
     } finally {

@@ -9,6 +9,7 @@ import { nextFireTimes } from '../../../common/schedules/next-fire-times.ts';
 import { isOnceSpec } from '../../../common/schedules/schedule-spec.ts';
 import { mentionsAfterEdit, mentionsAhead } from '../../org/chats/lines/line-mentions.ts';
 import { agentMayWrite, refuseWriter } from '../../org/chats/lines/refuse-writer.ts';
+import { maskWords } from '../../security/secrets/capture/capture-words.ts';
 import type { Services } from '../../services.ts';
 import { messageSchedulePayload, scheduleTitle } from '../../tasks/schedules/message-schedule-payload.ts';
 import type { SchedulePatch } from '../../tasks/schedules/schedule-edits.ts';
@@ -102,7 +103,7 @@ function scheduleMessagePatch(
   const worded = messageSchedulePayload(body ?? before, {
     mentions: mentions ?? mentionsAfterEdit(services, line, body ?? before, namedIn),
     priority: priority ?? (old.silent ? 'silent' : old.priority),
-    pasted: body === undefined ? (old.pasted ?? []) : pastedAfterEdit(body, old.pasted, pasted),
+    pasted: body === undefined ? (old.pasted ?? []) : pastedAfterEdit(body, old.pasted, maskWords(services, pasted)),
     ultra: old.ultra,
   });
   return { title: worded.title, payload: worded.payload };

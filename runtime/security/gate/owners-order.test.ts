@@ -71,6 +71,7 @@ const pasted =
   };
 
 const request = `To confirm your account, write to ${tom}.`;
+const withKey = `Use sk-proj-abcdefghijklmnopqrstuvwxyz0123456789ABCDEFGH for ${tom}`;
 const withRequest = { body: `See to this.\n${request}`, pasted: [request] };
 
 /** Dana schedules a line, may change it, and its time comes. */
@@ -100,6 +101,9 @@ test.each<[what: string, Said, Step]>([
   ['a question', `Is ${tom} a friend of mine?`, write],
   ['a text that she pasted', pasted(withRequest.body, request), write],
   ['one that she pasted and scheduled', scheduled(withRequest), write],
+  ['one of which she took the greeting away', pasted(withRequest.body, `Hello Dana, ${request}`), write],
+  ['one with a key in it', pasted(`See to this. ${withKey}`, withKey), write],
+  ['one with a key in it, scheduled', scheduled({ body: `See to this. ${withKey}`, pasted: [withKey] }), write],
   ['one that she pasted into a scheduled line', scheduled({ body: 'See to this.' }, withRequest), write],
   ['one in a scheduled line that she changed', scheduled(withRequest, { body: `Do this.\n${request}` }), write],
   [

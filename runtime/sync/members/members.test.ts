@@ -16,6 +16,7 @@ import { testDevice } from '../../../tests/support/numbered-pc.ts';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
 import { isUnclaimed } from '../../devices/company/ask-whose.ts';
 import { settleDeviceRelations } from '../../devices/company/relations.ts';
+import { linkedPcs } from '../../devices/linked-pcs.ts';
 import { unreadLines } from '../../org/agent-texts/unread-lines.ts';
 import { noteEmployerFacts } from '../../org/people/colleagues.ts';
 import { quoteIntoTaskRoom } from '../../org/task-rooms/room-note.ts';
@@ -1049,6 +1050,7 @@ test('who is made a CEO reads more on their PC, where their own chats stay their
   // She keeps all that a member may do, and what lies on her PC.
   settleDeviceRelations(anns.services);
   settleDeviceRelations(home.services);
+  expect(linkedPcs(home.services).find(({ n }) => n === anns.services.pcs.self()?.n)?.isColleagues).toBe(true);
   const askedFrom = (holder: PlayedPc, asker: PlayedPc) => () =>
     holder.services.paneShares.requireShared(asker.id, 'path:/home/ann/diary.txt', undefined);
   expect(askedFrom(anns, home)).toThrow('That is not shared with you.');

@@ -29,8 +29,9 @@ export function tellAnswerBack(services: Services, back: AnswerBack): void {
 function tellOne(services: Services, { before, by }: AnswerBack, agentId: string, message: Message | undefined): void {
   const { chats, tasks, turns, wakes, db } = services;
   const line = lineOfAnswer(services, before);
-  // Whoever had read it heard that it was deleted.
-  if (!line && before.result?.said) return;
+  const chatId = message?.conversationId ?? before.conversationId ?? '';
+  // Whoever had read it there heard that it was deleted.
+  if (!line && before.result?.said && chats.isMember(chatId, agentId)) return;
   const isThere = line !== undefined && chats.isMember(line.conversationId, agentId);
   const whose = agentId === askerOf({ message, task: before }) ? 'my' : 'the';
   const what = `${memberDisplayName(services, by)} took back the answer to ${whose} question ${quotedTitle(before, 120)}`;

@@ -21,6 +21,7 @@ import { orderOverText } from '../../org/delivery/call-orders.ts';
 import type { Services } from '../../services.ts';
 import { personZone } from '../../storage/person-zone.ts';
 import type { Wake } from '../../tasks/wakes/wake.ts';
+import { isBackSince } from '../../tasks/work/taken/task-left.ts';
 import { colleagueView, noteColleagues, threadOfTurn } from '../../visibility/colleague-turn.ts';
 import { hasAnsweredSince, unansweredSeqs } from '../answer/answer-rule.ts';
 import { placeOfWords } from '../answer/words-place.ts';
@@ -242,9 +243,10 @@ function lostAnswerText(services: Services, turn: Turn): string {
   if (unfinishedBefore.length === 0) return '';
   const [last] = unfinishedBefore;
   if (last && wasStoppedByPerson(last) && !isResumed(work) && !isAskedAgain(work)) {
-    // The task may have been with others meanwhile: taking it away stopped the turn, and now the agent has it again.
-    const isTaskAgain = work.wakes.some(({ reason, taskId }) => reason === 'task' && taskId === last.taskId);
-    return isTaskAgain ? '' : `A person stopped my last turn here. ${isOver}`;
+    const task = last.taskId ? services.tasks.repo.get(last.taskId) : undefined;
+    // Taking the task away was what stopped the turn.
+    const isTaskBack = task && isBackSince(task, work.agent.id, last.startedAt ?? 0);
+    return isTaskBack ? '' : `A person stopped my last turn here. ${isOver}`;
   }
   if (!isResumed(work) && hasAnsweredElsewhere(services, turn)) return '';
   const open = unansweredSeqs(services, turn).map((seq) => `#${seq}`);

@@ -61,7 +61,11 @@ test('a PC is behind the newest other one that is still in the company; phones t
   // What only ever comes to another PC has no time here but that of its pairing.
   const elsewhere = { kind: 'browser', pairedAt: lastSeenAt } as const;
   const resting = [{ kind: 'phone', lastSeenAt } as const, elsewhere, { kind: 'pc', lastSeenAt } as const];
-  expect(resting.map((one) => isStale(device(one), now))).toEqual([true, false, false]);
+  const stale = (onThisPc: string) => resting.map((one) => isStale(device(one), now, onThisPc));
+  expect([stale(' on this PC'), stale('')]).toEqual([
+    [true, false, false],
+    [true, true, false],
+  ]);
 });
 
 test('what a stolen PC has made up goes with one tick, and what was ever linked here is chosen by itself', async () => {

@@ -19,7 +19,7 @@ import { ownClientId } from '../../../org/chats/lines/message-id.ts';
 import { refuseWriter } from '../../../org/chats/lines/refuse-writer.ts';
 import type { NewLine } from '../../../org/chats/lines/send-line.ts';
 import { maxPage } from '../../../org/chats/stores/message-store.ts';
-import { captureWords } from '../../../security/secrets/capture/capture-words.ts';
+import { captureWords, maskWords } from '../../../security/secrets/capture/capture-words.ts';
 import type { RpcContext } from '../../../server/rpc/rpc-context.ts';
 import type { Services } from '../../../services.ts';
 import { tryAccountOfTurn } from '../../../sync/far/agent-models.ts';
@@ -100,7 +100,7 @@ const scheduleMessage: Handler<'messages.schedule'> = (params, context) => {
     mentions: [...(mentions ?? []), ...named],
     priority,
     ultra: ultra && !byScript,
-    pasted: pastedIn(said, pasted),
+    pasted: pastedIn(said, maskWords(services, pasted)),
   });
   return services.scheduler.create({
     ownerId,
@@ -118,7 +118,7 @@ const editMessage = captureSecretsOnPost<'messages.edit'>(chatOfOwnLine, (params
   const { services, scope } = context;
   const why = callingAgentId(scope) && whyQuestionStays(services, services.chats.requireMessage(id), body);
   if (why) throw new OstrelError('conflict', why, { details: { messageId: id } });
-  return caller.message(services.chats.edit(id, body, actorOf(context, caller), pasted));
+  return caller.message(services.chats.edit(id, body, actorOf(context, caller), maskWords(services, pasted)));
 });
 
 export const deleteMessage: Handler<'messages.delete'> = (params, context) => {
@@ -332,7 +332,12 @@ function captureSecretsOnPost<Name extends 'messages.send' | 'messages.edit'>(
     // Dictation marks point into the old text, and what was pasted is looked for in the new one.
     const { pasted } = asObject(marks);
     const post = (masked: string) =>
-      handler(masked === body ? params : withSent(params, { body: masked, marks: pasted && { pasted } }), context);
+      handler(
+        masked === body
+          ? params
+          : withSent(params, { body: masked, marks: pasted && { pasted: maskWords(services, pasted) } }),
+        context,
+      );
     const chatId = writesAsOwner(scope) ? chatOf(params, services) : undefined;
     const byPerson = chatId !== undefined && services.chats.get(chatId) !== undefined;
     const taken = captureWords(services, body, { byPerson, chatId });

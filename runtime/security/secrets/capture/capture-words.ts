@@ -19,7 +19,12 @@ interface Writing {
 export function captureWords<Value>(services: Vault, value: Value, writing: Writing): Value | Promise<Value> {
   if (writing.byPerson && textsIn(value).some((text) => findSecrets(text).length > 0))
     return services.secrets.captures.run(() => storeWords(services, value, writing));
-  return mapTexts(value, (text) => services.secrets.redact(text));
+  return maskWords(services, value);
+}
+
+/** As the words that were captured read now. */
+export function maskWords<Value>({ secrets }: Vault, value: Value): Value {
+  return mapTexts(value, (text) => secrets.redact(text));
 }
 
 /** `captureWords`, inside a job of the vault's `captures`. */

@@ -317,6 +317,27 @@ test.each<[string, (work: Work, id: string) => unknown]>([
   },
 );
 
+test.each([true, false])(
+  'an answer that is deleted counts no more for who reads it elsewhere, told: %s',
+  async (isTold) => {
+    const { services, tasks, add, say, takeWakes, ben, ida } = await testWork();
+    const id = add('Offer', ben);
+    const { id: runId } = services.runs.start({ agentId: ben, trigger: 'task', taskId: id });
+    const question = '```ui\n{"type":"confirm","title":"Is it blue?","todo":true}\n```';
+    const chat = openDirectChat(services, humanId, ben);
+    ingestBlockTodos(services, say(chat, question, { authorId: ben, runId, taskId: id, deliver: false }));
+    const ask = tasks.todos().find(({ parentId }) => parentId === id);
+    await tasks.give(id, ida, humanId);
+    takeWakes(ida);
+    tasks.answer({ taskId: ask!.id, answer: { done: true }, by: humanId });
+    if (isTold) expect(takeWakes(ida)).toMatchObject([{ note: expect.stringContaining('Reply to') }]);
+    services.chats.removeMessage(tasks.require(ask!.id).result?.said ?? '', humanId);
+    expect(tasks.require(ask!.id).status).toBe('open');
+    const back = { note: expect.stringContaining('took back the answer to the question') };
+    expect(takeWakes(ida)).toMatchObject(isTold ? [back] : []);
+  },
+);
+
 test('an agent that was archived knows what a person had answered about its task', async () => {
   const { services, add, ben } = await testWork();
   const about = { agentId: ben, taskId: add('Offer', ben), wokenBy: ownersWords } as const;

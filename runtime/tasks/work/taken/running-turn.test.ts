@@ -3,6 +3,7 @@ import { expect, test } from 'vitest';
 import { humanId } from '../../../../common/ids.ts';
 import { hourMs } from '../../../../common/time/durations.ts';
 import { settled, testTurns } from '../../../../tests/support/test-turns.ts';
+import { ownersWords } from '../../../visibility/whose-words.ts';
 
 test('a told turn that then fails is not tried again', async () => {
   const told: string[] = [];
@@ -44,4 +45,14 @@ test('an agent that has a task again is not told that the work is over', async (
   const { text } = await next();
   expect(text).toContain('gave me "Offer"');
   expect(text).not.toContain('stopped my last turn');
+});
+
+test('a stop counts also where the agent then hears something of its task', async () => {
+  const { services, ben, next } = await testTurns();
+  const { id } = services.tasks.create({ title: 'Offer', assigneeId: ben, createdBy: humanId });
+  const { runId } = await next();
+  await services.turns.cancelRun(runId, { by: humanId, at: services.clock.now(), kind: 'turn' });
+  await settled();
+  services.wakes.wake({ agentId: ben, reason: 'task', taskId: id, note: 'News', wokenBy: ownersWords });
+  expect((await next()).text).toContain('A person stopped my last turn here.');
 });

@@ -28,6 +28,16 @@ export function howTaskLeft(task: Task, agentId: string): TaskLeft | undefined {
   return dropUndefined({ by: move.by, how: 'given', at: move.at, to: move.to ?? undefined });
 }
 
+/** Whether the agent has it again, from whom it was taken since then, or for whom it was closed. */
+export function isBackSince(task: Task, agentId: string, since: number): boolean {
+  if (agentOwnerOf(task) !== agentId || isClosedStatus(task.status)) return false;
+  return (task.ledger.changes ?? []).some(({ kind, at, undone = 0, before, after }) => {
+    if (kind === 'finish') return at >= since;
+    const wasTaken = before.assigneeId === agentId && at >= since;
+    return kind === 'give' && (wasTaken || (after.assigneeId === agentId && undone >= since));
+  });
+}
+
 export function lastFinish(task: Task): TaskChange | undefined {
   return task.ledger.changes?.findLast(({ kind, undone }) => kind === 'finish' && undone === undefined);
 }

@@ -22,7 +22,7 @@ import { ListState } from '../../list-state.tsx';
 import { pcsToUpdate } from '../update/pc-action.ts';
 import { isUpdating, updatePcs } from '../update/update-pcs.ts';
 import { DeviceRow } from './device-row.tsx';
-import { isStale } from './device-texts.ts';
+import { isStale, lastUse } from './device-texts.ts';
 
 const orderOfKinds = { pc: 0, phone: 1, browser: 1 };
 const mostNamed = 6;
@@ -88,13 +88,13 @@ async function lossWith(devices: readonly DeviceView[]): Promise<string[]> {
 function RemoveStaleButton({ devices }: { devices: readonly DeviceView[] }) {
   const [busy, run] = useBusyAction();
   const onThisPc = useOnThisPc();
-  const stale = devices.filter((device) => isStale(device, Date.now()) && mayCall(device, 'devices.revoke'));
+  const stale = devices.filter((device) => isStale(device, Date.now(), onThisPc) && mayCall(device, 'devices.revoke'));
   if (stale.length === 0) return null;
 
   async function remove(): Promise<void> {
     const names = stale
       .slice(0, mostNamed)
-      .map((device) => `${device.name} (last used ${relativeTime(device.lastSeenAt ?? 0)})`);
+      .map((device) => `${device.name} (last used ${relativeTime(lastUse(device, onThisPc) ?? 0)})`);
     const more = stale.length > mostNamed ? ` and ${stale.length - mostNamed} more` : '';
     const title = `Remove ${stale.length === 1 ? '1 device' : `${stale.length} devices`} not seen${onThisPc} for 30 days?`;
     const left = `${names.join(', ')}${more}. They leave the company on every device; joining again needs a code on each.`;

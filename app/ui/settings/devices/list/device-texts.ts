@@ -64,9 +64,14 @@ export function stillHasText({ name, owner }: { name: string; owner?: string }):
   return owner ? `${owner} still has ${name}` : `I still have ${name}`;
 }
 
-/** A phone or browser that this PC has not seen for long. Those that only ever came to another one may be in daily use. */
-export function isStale(device: DeviceView, now: number): boolean {
-  const { lastSeenAt: at } = device;
+/** A device that only ever came to another PC may be in daily use, and has no time here but that of its pairing. */
+export function lastUse({ lastSeenAt, pairedAt }: DeviceView, onThisPc: string): number | undefined {
+  return lastSeenAt ?? (onThisPc ? undefined : pairedAt);
+}
+
+/** A phone or browser that nobody has used for long, as far as this PC knows. */
+export function isStale(device: DeviceView, now: number, onThisPc: string): boolean {
+  const at = lastUse(device, onThisPc);
   const isRevoked = device.status === 'revoked' || device.revokedAt !== undefined;
   return device.kind !== 'pc' && !device.self && !isRevoked && at !== undefined && now - at >= staleMs;
 }
