@@ -176,13 +176,10 @@ class ProviderHistoryPurge {
   async refuseWorkElsewhere({ home = '', label }: Account): Promise<void> {
     const others = listCompanies(this.services.host.app).filter(({ current }) => !current);
     for (const company of others.filter(({ folder }) => runningCompany(folder))) {
-      const ask = async (method: Method) =>
-        asObjects(await callCompany(company.folder, method, {}, { timeoutMs: companyAnswerMs }));
-      const shares = (await ask('accounts.list')).some((account) => samePath(asText(account.home), home));
-      if (!shares || !(await ask('agents.activity')).some(({ engine, deviceId }) => engine === engineName && !deviceId))
-        continue;
-      const message = `${company.label}, another company on this PC, has ${label} too, and its agents work on Claude Code. Try again when they have finished.`;
-      throw new OstrelError('conflict', message);
+      if (await worksIn(company.folder, home)) {
+        const message = `${company.label}, another company on this PC, has ${label} too and may be at work with it. Try again when its agents have finished.`;
+        throw new OstrelError('conflict', message);
+      }
     }
   }
 
@@ -200,5 +197,17 @@ class ProviderHistoryPurge {
     return new RunStore(this.services.db)
       .unfinished()
       .some((run) => run.status === 'running' && run.accountId === accountId);
+  }
+}
+
+/** Whether a company that has this sign-in runs turns on Claude Code, or may: one that is too busy to answer counts as well. */
+async function worksIn(folder: string, home: string): Promise<boolean> {
+  const ask = async (method: Method) =>
+    asObjects(await callCompany(folder, method, {}, { timeoutMs: companyAnswerMs }));
+  try {
+    const shares = (await ask('accounts.list')).some((account) => samePath(asText(account.home), home));
+    return shares && (await ask('agents.activity')).some(({ engine, deviceId }) => engine === engineName && !deviceId);
+  } catch (error) {
+    return !(error instanceof OstrelError && error.details?.reachable === false);
   }
 }

@@ -115,6 +115,8 @@ test('histories stay while another company on this PC works with the same sign-i
   expect(await purge()).toMatchObject({ purged: true });
   other.services.accounts.save(other.services.accounts.blank('claude', { label: 'Ours', home }));
   await expect(purge()).rejects.toThrow('another company on this PC, has Max too');
+  works.mockImplementation(() => expect.fail('busy'));
+  await expect(purge()).rejects.toThrow('may be at work with it');
   works.mockReturnValue([]);
   expect(await purge()).toMatchObject({ purged: true });
   expect(purgeHistories).toHaveBeenCalledTimes(2);
