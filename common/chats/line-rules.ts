@@ -21,6 +21,10 @@ export function agentLineSilent(silentAsked: boolean | undefined, mentions: read
   return silentAsked === true && !mentions.some(isPersonLike);
 }
 
+/** What a note tells agents of an earlier line. Its details have that line's id under this name. */
+export const lineChanges = ['edited', 'deleted'] as const;
+export type LineChange = (typeof lineChanges)[number];
+
 /** The note that tells agents that an earlier line was edited or deleted. */
 export function isEditNote(line: Pick<Message, 'kind' | 'meta'>): boolean {
   return changedLineOf(line) !== undefined;
@@ -28,8 +32,8 @@ export function isEditNote(line: Pick<Message, 'kind' | 'meta'>): boolean {
 
 /** The id of the line that was edited or deleted, when this is a note of that. */
 export function changedLineOf(line: Pick<Message, 'kind' | 'meta'>): string | undefined {
-  const { edited, deleted } = (line.kind === 'status' && line.meta.status?.details) || {};
-  return typeof edited === 'string' ? edited : typeof deleted === 'string' ? deleted : undefined;
+  const details = (line.kind === 'status' && line.meta.status?.details) || {};
+  return lineChanges.map((change) => details[change]).find((id) => typeof id === 'string');
 }
 
 /** The id of the deleted line whose place this note holds. */

@@ -66,7 +66,7 @@ export const taskMethods = {
       slotAt: time,
       picked: is.text(200).maybe(),
       dropped: is.texts(20, 200).schema({ items: undefined }).maybe(),
-      /** Else a line without a time goes to the team. */
+      /** Else a line without a time goes to the team, and a day alone, as "tomorrow", is none. */
       to: is.oneOf(['me']).maybe(),
       from: lineFromField,
       pasted,

@@ -103,6 +103,10 @@ export const lineWays = {
   script: { isThere: false, orders: false },
 } as const satisfies Record<string, LineWay>;
 
+/**
+ * What a line says beside its words. An agent reads each line once: of what is added here later, it learns by a note
+ * alone (`LineChange` in `line-rules.ts`).
+ */
 export interface MessageMeta {
   status?: StatusLine;
   via?: keyof typeof lineWays;

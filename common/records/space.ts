@@ -4,7 +4,10 @@ import { unturned } from '../text/unturned.ts';
 export const spaceKinds = ['company', 'brand', 'private', 'custom'] as const;
 export type SpaceKind = (typeof spaceKinds)[number];
 
-/** A branch of the company that agents, chats and tasks belong to. */
+/**
+ * A branch of the company that agents, chats and tasks belong to, each by its own `spaceId`. An agent's reports may have another
+ * one, or none, and still stand below it in the team's list.
+ */
 export interface Space {
   id: string;
   name: string;

@@ -8,7 +8,6 @@ import { firstChars } from '../../common/text/cut-text.ts';
 import { tryParseUrl, urlHost } from '../../common/web-hosts.ts';
 import { findTotpKeys } from '../security/secrets/totp/find-totp-keys.ts';
 import type { TotpParams } from '../security/secrets/totp/totp-key.ts';
-import type { Services } from '../services.ts';
 import type { ProfileKeeper } from '../sync/browser-states/browser-states.ts';
 import { isChallengeResponse } from './reading/is-challenge-response.ts';
 import { toldLook } from './reading/page-look.ts';
@@ -20,6 +19,7 @@ import { readSecretFields, secretMasks } from './reading/secret-fields.ts';
 import type { BrowserChange, BrowserSession, BrowserView, PageLook } from './sessions/browser-session.ts';
 import {
   activePage,
+  type BrowserNeeds,
   BrowserSessions,
   openPages,
   type SessionOptions,
@@ -62,8 +62,6 @@ interface ManagerOptions
   settleMs?: number;
 }
 
-type Needed = Pick<Services, 'paths' | 'log' | 'clock' | 'outside' | 'host'>;
-
 /**
  * The agents' browsers. What agents ask for takes the id of the browser that their turn has; people know those that go by an
  * agent's id alone. While a person holds one, all that its agent asks of it is refused.
@@ -76,7 +74,7 @@ export class BrowserManager {
   readonly #reader: PageReader;
 
   constructor(
-    private readonly services: Needed,
+    private readonly services: BrowserNeeds,
     { settleMs = restMs, actionTimeoutMs = 10_000, ...options }: ManagerOptions,
   ) {
     this.timeoutMs = actionTimeoutMs;

@@ -1,4 +1,4 @@
-import { humanId, systemId } from '../../common/ids.ts';
+import { systemId } from '../../common/ids.ts';
 import { asObject } from '../../common/json.ts';
 import { origins } from '../../common/origin.ts';
 import { guarded } from '../../machine/log/log.ts';
@@ -31,7 +31,7 @@ export function askAfterLostKey({
       title: names.length > 0 ? 'Enter your passwords and keys again' : 'Let your other devices join again',
       notes: [names.length > 0 && whatIsLost(names, pc), known && othersJoin(pc)].filter(Boolean).join('\n\n'),
       assigneeKind: 'human',
-      assigneeId: humanId,
+      assigneeId: pcs.person(),
       createdBy: systemId,
       priority: 1,
       origin: origins.system,

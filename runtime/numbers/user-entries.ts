@@ -68,5 +68,5 @@ function othersFacts({ ref, facts }: UserRow, record: UserRecord | undefined): U
 }
 
 function ceoFacts(name: string | undefined, title: string | undefined): UserFacts {
-  return { name: name || unnamedOwner, role: 'ceo', title: title || 'CEO', status: 'active' };
+  return eachField<UserFacts>({ name: name || unnamedOwner, role: 'ceo', title: title || 'CEO', status: 'active' });
 }

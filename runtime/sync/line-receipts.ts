@@ -3,6 +3,7 @@ import { isPersonId } from '../../common/ids.ts';
 import type { Member } from '../../common/records/conversation.ts';
 import type { Message } from '../../common/records/message.ts';
 import type { DeviceEntry, OwnNumbers } from '../../common/records/numbers.ts';
+import { parseStamp } from '../../common/stamps.ts';
 import type { Services } from '../services.ts';
 import { SyncUnits } from '../storage/sync-units/sync-units.ts';
 import { colleagueReadsAt } from '../visibility/chat-access.ts';
@@ -29,7 +30,7 @@ export function lineReceipts(
     const unit = units.get('messages', id);
     if (!unit || unit.gone) return [];
     const line = services.chats.message(id);
-    const holders = others.filter(({ n }) => seen.holds(n, unit.v) && line && mayHold(services, self.device, n, line));
+    const holders = others.filter(({ n }) => seen.holds(n, unit.v) && line && mayHold(services, self, n, line, unit.v));
     const members = readers.filter(({ sees }) => line && sees(holders, line)).map(({ id }) => id);
     return [[id, { on: holders.map(({ name }) => name), members }]];
   });
@@ -37,13 +38,15 @@ export function lineReceipts(
 }
 
 /** A device claims what it was sent, and also what was kept from it. */
-function mayHold(services: Services, self: number, device: number, line: Message): boolean {
+function mayHold(services: Services, self: OwnNumbers, device: number, line: Message, version: string): boolean {
   const { db, chats } = services;
-  const [here, there] = [seatOf(db, self), seatOf(db, device)];
+  const [here, there] = [seatOf(db, self.device), seatOf(db, device)];
   if (!here || !there) return false;
   const { conversationId: id } = line;
   if (here.personId === there.personId) return true;
   if (!there.personId) {
+    // What the company takes of a member comes back under a version of its own.
+    if (parseStamp(version)?.user === self.user) return false;
     const company = new CompanyRecords(services);
     return company.has({ k: 'conversations', id }) && !isSaidAmongOwn(services, company, line);
   }

@@ -27,4 +27,7 @@ test('members are named and checked by their kind', async () => {
     ['per_gone0000', 'per_gone0000 is not a person of the organisation (any more).'],
     ['zed', 'Unknown agent zed.'],
   ]);
+  // On the PC of a member of another company.
+  services.kv.set('company.employer', 'facts', { people: [{ id: 'owner', name: 'Dana', ceo: true }] }, 0);
+  expect(memberIdProblem(context, 'owner')).toMatch(/^Dana is in the company that .* works for/);
 });

@@ -2,12 +2,12 @@
 import { chatTitleFor } from '../../common/chats/chat-title.ts';
 import { externalLabel, isExternalId } from '../../common/chats/external-ids.ts';
 import { OstrelError } from '../../common/errors.ts';
-import { humanId, isPersonId, systemId } from '../../common/ids.ts';
+import { humanId, isHumanId, isPersonId, systemId } from '../../common/ids.ts';
 import type { Conversation, Member } from '../../common/records/conversation.ts';
 import type { Services } from '../services.ts';
 import { colleagueView } from '../visibility/colleague-turn.ts';
 import { isHumanMemberId } from '../visibility/member-ids.ts';
-import { knownMemberName } from '../visibility/member-names.ts';
+import { knownMemberName, personName } from '../visibility/member-names.ts';
 
 /** What these rules read of a tool call's context. */
 interface ChatToolContext {
@@ -79,6 +79,11 @@ export function memberIdList({ members = [] }: { members?: readonly string[] }):
 /** Why an id cannot be made a member; nothing when it can. */
 export function memberIdProblem({ services }: ChatToolContext, id: string): string | undefined {
   if (isHumanMemberId(services, id)) return undefined;
+  const colleague = isHumanId(id) && services.people.colleagues().find((one) => one.id === id);
+  if (colleague) {
+    const person = personName(services);
+    return `${colleague.name} is in the company that ${person} works for, and nothing that I make here gets there: no to-do, ask or chat. ${person} can write to them.`;
+  }
   if (isPersonId(id)) return `${id} is not a person of the organisation (any more).`;
   return services.agents.get(id) ? undefined : `Unknown agent ${id}.`;
 }

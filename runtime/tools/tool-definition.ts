@@ -95,7 +95,10 @@ export interface ToolNeeds<Args = JsonObject> {
   access?: 'read' | 'write';
   /** An app reads `files`, which knows nothing of the worktree that a part of an agent works in. */
   ofApp?: true;
-  /** Under the gate "web". "open" and "show" ask for the site of the argument `url`. */
+  /**
+   * Under the gate "web". "open" and "show" ask for the site of the argument `url`. A site that no argument names
+   * stands in `more`, as in `install-skill-tool.ts`: of one that isn't said, nobody is asked.
+   */
   web?: 'open' | 'show' | 'tab' | 'search';
   /** Under the gate "computer": the programs that it operates, and their windows, are part of the question. */
   apps?(args: Args, context: ToolContext): AppWindow[];

@@ -99,6 +99,26 @@ test('the context of a colleague’s turn holds what was said for them, and no m
   expect(await read('')).toMatch(/in May.*When\?.*On Friday.*Good\./);
 });
 
+test('a colleague’s turn is told nothing that was said in its chat before they came, nor any of it that is quoted since', async () => {
+  const { services, chat, say, next, ben, mara, ann } = await testTurns();
+  const room = chat([ben, mara]);
+  const { id } = say(room, '@Ben The bonus is 4711', { mentions: [ben] });
+  await (await next()).end('So 4711 <idle/>');
+  services.clock.advance(1000);
+  services.chats.setMembers(room, { add: [ann] }, humanId);
+  services.chats.edit(id, '@Ben The bonus is 4712', humanId);
+  say(room, '@Ben Is it paid?', { replyTo: id, mentions: [ben] });
+  await (await next()).end('It is <idle/>');
+  for (const agent of [ben, mara]) {
+    say(room, 'What is this about?', { authorId: ann, mentions: [agent] });
+    const { runId, system, input, history, end } = await next();
+    expect(services.runs.get(runId)?.agentId).toBe(agent);
+    expect(JSON.stringify([system, input, history])).not.toMatch(/471\d/);
+    expect(JSON.stringify(input)).toContain('Is it paid?');
+    await end('No idea <idle/>');
+  }
+});
+
 test('an agent of the owner’s private space tells colleagues nothing of what it keeps', async () => {
   const { services, annsChat, ownersChat, say, ann, mara, next, toolsOfTurn } = await withColleague();
   const { id: home } = services.agents.spaces.save({ name: 'Home', kind: 'private' });

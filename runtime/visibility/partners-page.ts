@@ -1,6 +1,7 @@
 // The page of every PC calls its own person "human". At a partner's PC the records call the owner so, and the partner by the id of
 // their entry: what the page asks and reads there is put into its words at this one place.
 import { isDirectChat } from '../../common/chats/direct-pair.ts';
+import type { EachField } from '../../common/columns.ts';
 import { humanId, ownerEntryId } from '../../common/ids.ts';
 import { asObject, isPlainObject, type JsonObject } from '../../common/json.ts';
 import type { ChatSummary } from '../../common/records/conversation.ts';
@@ -78,11 +79,11 @@ export class PartnersPage {
     const person = this.services.people.get(this.personId);
     if (!person || !isPlainObject(data) || !isPlainObject(data.profile)) return data;
     const { profile, ...settings } = data as unknown as Settings;
+    const { company, language, timezone, notes } = profile;
     const { kind, value } = person.avatar;
-    return {
-      ...settings,
-      profile: { ...profile, name: person.name, avatarFileId: kind === 'image' ? value : undefined },
-    };
+    // What is the person's own here, `withoutOwnProfile` keeps out of the company's settings when they change it.
+    const own = { name: person.name, avatarFileId: kind === 'image' ? value : undefined };
+    return { ...settings, profile: { ...own, company, language, timezone, notes } satisfies EachField<typeof profile> };
   }
 }
 

@@ -1,4 +1,4 @@
-import { humanId, systemId } from '../../../common/ids.ts';
+import { systemId } from '../../../common/ids.ts';
 import { origins } from '../../../common/origin.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
@@ -53,7 +53,7 @@ export function askAfterRestore({
         title,
         notes: typeof notes === 'string' ? notes : notes(kv.get(...mark), pc),
         assigneeKind: 'human',
-        assigneeId: humanId,
+        assigneeId: pcs.person(),
         createdBy: systemId,
         priority: 1,
         origin: origins.system,

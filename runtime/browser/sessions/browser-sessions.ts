@@ -51,7 +51,7 @@ export interface SessionOptions {
   mostApart?: number;
 }
 
-type Needed = Pick<Services, 'paths' | 'log' | 'clock' | 'outside' | 'host'>;
+export type BrowserNeeds = Pick<Services, 'paths' | 'log' | 'clock' | 'outside' | 'host'>;
 
 /**
  * The open browsers by their ids: one for each agent, with a profile that keeps its sign-ins, and those apart, of which
@@ -77,7 +77,7 @@ export class BrowserSessions {
   readonly #watchers = new Set<(agentId: string, change: BrowserChange) => void>();
 
   constructor(
-    private readonly services: Needed,
+    private readonly services: BrowserNeeds,
     private readonly options: SessionOptions,
   ) {
     this.#passing = new PassingProfiles(services.paths.data);

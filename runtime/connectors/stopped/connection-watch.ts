@@ -49,7 +49,7 @@ interface Words {
   isOff?: boolean;
 }
 
-/** A to-do about a connection, for the person. */
+/** A to-do about a connection, for whoever sits at this PC. */
 export function personTodo({ title, why = '', remedy, isOff }: Words): ConnectionWork {
   const reason = escapeMarkdown(visibleLine(why, 500)).replace(/([^.!?])$/, '$1.');
   const ending = `This to-do closes itself once it works again${isOff ? '' : '; Tamsel also tries it once a day'}.`;

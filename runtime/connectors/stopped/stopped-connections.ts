@@ -35,7 +35,7 @@ export class StoppedConnections {
   #stops: (() => void)[] = [];
 
   constructor(
-    private readonly services: Pick<Services, 'clock' | 'log' | 'db' | 'kv' | 'bus' | 'tasks' | 'scheduler'>,
+    private readonly services: Pick<Services, 'clock' | 'log' | 'db' | 'kv' | 'bus' | 'tasks' | 'pcs' | 'scheduler'>,
     private readonly watches: Record<ConnectionKind, ConnectionWatch>,
   ) {}
 
@@ -117,7 +117,7 @@ export class StoppedConnections {
   }
 
   #tell({ kind, id, work }: Connection, known: Known): void {
-    const { tasks, clock, kv } = this.services;
+    const { tasks, pcs, clock, kv } = this.services;
     const now = clock.now();
     const last = known.taskId ? tasks.repo.get(known.taskId) : undefined;
     const inVain = known.inVain ?? (last && endedByAgent(last));
@@ -133,7 +133,8 @@ export class StoppedConnections {
       .filter(({ id, title, createdBy }) => title === wanted.title && createdBy === systemId && !ofOthers.includes(id));
     if (!twin && !known.worked) return;
     const clientId = `connection:${kind}:${id}:${now}:${times.length}`;
-    const { id: taskId } = twin ?? tasks.create({ ...wanted, origin, createdBy: systemId }, { clientId });
+    const holder = wanted.assigneeKind === 'human' ? { assigneeId: pcs.person() } : {};
+    const { id: taskId } = twin ?? tasks.create({ ...wanted, ...holder, origin, createdBy: systemId }, { clientId });
     this.#keep(kind, id, { ...known, taskId, times: [...times, now], inVain: inVain || undefined });
   }
 

@@ -2,6 +2,7 @@
 // nothing more. A right comes from the caller's entry in the company's lists, and ends with it.
 
 import type { LinkRole } from '../../../common/devices/link-role.ts';
+import type { AskedMethod } from '../../../common/methods/changing-methods.ts';
 import type { DeviceEntry, UserEntry } from '../../../common/records/numbers.ts';
 import { mebibyte } from '../../../common/sizes.ts';
 import { wordsWhere } from '../../../common/word-rules.ts';
@@ -107,7 +108,7 @@ export const peerRights = {
   'files.ofLine': bulk(anyPc),
   'tabs.position': text(leaders),
   'notices.show': text(leaders),
-} satisfies Record<string, PeerRule>;
+} satisfies Record<string, PeerRule> & Record<AskedMethod, PeerRule>;
 
 export type PeerMethod = keyof typeof peerRights;
 

@@ -1,13 +1,16 @@
 // A room may quote the line that asked for its task, but only to people who could read it where it was said.
 import { quoteHiddenText } from '../../../common/chats/line-rules.ts';
 import { humanId, isHumanId, isPersonId, systemId } from '../../../common/ids.ts';
-import { isPlainObject } from '../../../common/json.ts';
+import { asObject, asText, isPlainObject } from '../../../common/json.ts';
 import type { Message } from '../../../common/records/message.ts';
 import type { Task } from '../../../common/records/task.ts';
+import { rootTaskId } from '../../../common/tasks/task-state.ts';
 import type { Services } from '../../services.ts';
 import { colleagueChatAccess, readsTime } from '../../visibility/chat-access.ts';
 
 const searchedLines = 500;
+/** As `quotedNote` writes it. */
+const quotation = /^.+ wrote:\n(?:>.*(?:\n|$))+/m;
 
 export interface Quote {
   conversationId: string;
@@ -40,6 +43,20 @@ export function hideUnseenQuotes(services: Services, roomId: string, newMemberId
       services.chats.status(roomId, { ...status, text: quoteHiddenText }, about);
     });
   }
+}
+
+/** A task's notes for somebody who gets it: a line that is quoted there stays where it was said, unless they can read it there. */
+export function notesFor(services: Services, task: Task, personId: string): string {
+  const request = services.chats
+    .messages(rootTaskId(task), { limit: searchedLines })
+    .find(({ meta: { status } }) => status?.details?.quote && status.details.taskId === task.id);
+  if (!request) return task.notes;
+  const message = (id: unknown) => services.chats.message(asText(id));
+  const line = message(asObject(request.meta.status?.details?.quote).messageId);
+  const quoted = [line, ...(line?.replyTo ? [message(line.replyTo)] : [])];
+  const couldSee = (one: Message | undefined) =>
+    one && couldSeeQuote(services, [personId], { conversationId: one.conversationId, at: one.createdAt });
+  return quoted.every(couldSee) ? task.notes : task.notes.replace(quotation, `${quoteHiddenText}\n`).trimEnd();
 }
 
 /** The person whose own words a line of the room quotes as the request for this very task. */

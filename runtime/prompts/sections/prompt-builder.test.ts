@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { humanId } from '../../../common/ids.ts';
 import { dayMs } from '../../../common/time/durations.ts';
+import { testDevice } from '../../../tests/support/numbered-pc.ts';
 import { sampleTask } from '../../../tests/support/sample-task.ts';
 import { danasCompany } from '../../../tests/support/test-company.ts';
 import { toolOffer } from '../../tools/offer/tool-offer.ts';
@@ -44,6 +45,10 @@ test("an agent reads its role, its way of working, the company's lines and the p
   const maras = stableTexts(services, promptRequest(services, mara));
   expect(maras['system-md']).toMatch(/## My role.*# How I work\n.*\*\*I lead\.\*\*/s);
   expect(maras.human).toBeUndefined();
+
+  expect(maras.identity).toContain('The owner is Dana');
+  services.pcs.store.upsert({ ...testDevice('firm'), joinedAs: 'employee' });
+  expect(stableTexts(services, promptRequest(services, mara)).identity).toContain('Dana works there');
 });
 
 test("the mode's section drops the title of its file, and falls back on the description", async () => {

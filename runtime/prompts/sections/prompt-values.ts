@@ -24,6 +24,7 @@ export function promptValues(services: Services, agent: Agent, reader: Reader) {
     manager_name: attempt(() => managerName(services, agent, reader)) ?? '',
     reports: attempt(() => reportNames(services, agent, reader)) ?? '',
     user_given: name ? 'yes' : '',
+    employed: services.pcs.hasEmployer() ? 'yes' : '',
     user_name: personName(services),
     user_label: name || 'CEO',
     ceos: attempt(() => otherCeos(services, reader)) ?? '',

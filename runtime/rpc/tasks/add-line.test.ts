@@ -112,7 +112,7 @@ test('without AI help a line is a private to-do; long words and lone files get a
 });
 
 test('a message becomes one task that quotes it', async () => {
-  const { services, addOne, chat, say, ben } = await typing();
+  const { services, addOne, chat, say, ben, ann } = await typing();
   const line = say(chat([ben]), 'Fix the roof\nbefore it rains tomorrow 15:00', { authorId: ben });
   const task = await addOne({ from: { message: line.id } });
   expect(task).toMatchObject({
@@ -132,7 +132,19 @@ test('a message becomes one task that quotes it', async () => {
   expect(services.chats.messages(reply.id).map(({ body }) => body)).toEqual([line.body, 'Call the roofer']);
 
   const answer = say(line.conversationId, 'Do that, please', { replyTo: line.id });
-  expect(await addOne({ from: { message: answer.id } })).toMatchObject({ title: 'Do that, please', notes });
+  const second = await addOne({ from: { message: answer.id } });
+  expect(second).toMatchObject({ title: 'Do that, please', notes });
+
+  // Whoever gets it reads the quoted words only if they could read them where they were said.
+  const given = async (id: string, to: string) =>
+    (await callMethod(services, 'tasks.give', { id, to, note: 'Please' })).notes;
+  const hidden = 'Asked in another chat – the words stay there.\n\nFrom the person: Please';
+  expect([await given(reply.id, ann), await given(second.id, ann)]).toEqual([hidden, hidden]);
+  expect(JSON.stringify(services.tasks.require(reply.id))).not.toContain('before it rains');
+  services.clock.advance(1);
+  const shared = say(chat([ben], { people: [ann] }), 'Paint the door', { authorId: ben });
+  const open = await addOne({ text: 'Buy paint tomorrow 15:00', from: { message: shared.id } });
+  expect(await given(open.id, ann)).toContain('> Paint the door');
 });
 
 test('one line that fails does not stop the others', async () => {

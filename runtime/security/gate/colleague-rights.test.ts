@@ -157,7 +157,8 @@ test('what somebody ordered who has no access any more goes on with an outsiderâ
   });
   await expect.poll(() => services.security.requests()).toHaveLength(1);
   services.people.revoke(ann);
-  expect([await waiting, services.security.requests(), services.tasks.todos()]).toMatchObject([{ ok: false }, [], []]);
+  const ended = { ok: false, text: expect.stringContaining('is no longer asked: Ann has no access any more') };
+  expect([await waiting, services.security.requests(), services.tasks.todos()]).toMatchObject([ended, [], []]);
   expect([await outcome(runId, plan), await outcome(runId, { capability: 'commands' })]).toEqual(['once', 'once']);
 });
 

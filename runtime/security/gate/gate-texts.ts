@@ -42,6 +42,11 @@ export function declinedText(names: Names, request: SecurityRequest): string {
   return `${blockedLead} ${person} declined "${request.summary}".${rest} ${notDone(names)} ${goOn}`;
 }
 
+/** Nobody has said no. */
+export function endedText(names: Names, { summary }: SecurityRequest, why: string): string {
+  return `${blockedLead} "${summary}" is no longer asked: ${why}. ${notDone(names)}`;
+}
+
 /** For a step that the person has not seen: they declined one like it. */
 export function declinedBeforeText(names: Names): string {
   return `${blockedLead} ${names.person} has declined a step of this kind in this place, so they are not asked again in this turn. ${notDone(names)} ${goOn}`;

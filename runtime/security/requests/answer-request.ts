@@ -11,6 +11,7 @@ import {
 import { type CallerScope, isOwnWindowOrDevice } from '../../../common/rpc.ts';
 import type { GateCapability, SecuritySettings } from '../../../common/security/security-settings.ts';
 import { securitySettings } from '../../../common/settings/section-readers.ts';
+import { capitalized } from '../../../common/text/cut-text.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { asCrowd } from '../../visibility/colleague-ids.ts';
@@ -65,6 +66,7 @@ export function answerRequest(
 
     // Together, or a crash would leave a request answered whose agent never hears of it.
     services.db.tx(() => {
+      request.whyEnded = whyNot;
       const waited = pending.settle(id, choice)?.waited;
       const names = gateNames(services);
       const crowd = crowdOf(services, request);
@@ -77,7 +79,7 @@ export function answerRequest(
         for (const { step } of needs) noteAddressMet(services, step?.address, request.agentId);
       const isUsed = waited && extentOf(choice)?.isForOne;
       if (choice !== 'decline' && !isUsed && logins.length + free.length < needs.length) pending.grant(request, choice);
-      closeRequestTodo(services, request, choice, choiceLabel(request, given));
+      closeRequestTodo(services, request, choice, whyNot ? capitalized(whyNot) : choiceLabel(request, given));
       if (choice === 'decline')
         postBlockedLine(
           services,

@@ -8,6 +8,7 @@ import {
   declinedBeforeText,
   declinedText,
   earlierYesNote,
+  endedText,
   notAnsweredText,
   overtakenText,
   questionChangedText,
@@ -97,6 +98,7 @@ export async function askPerson(
   switch (outcome) {
     case 'decline':
     case 'spends':
+      if (request.whyEnded) return { ok: false, text: endedText(names, request, request.whyEnded) };
       noteAnswer('decline');
       turns.note(runId, files, 'decline');
       return { ok: false, text: declinedText(names, request) };

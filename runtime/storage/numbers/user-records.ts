@@ -1,6 +1,6 @@
 // The people and agents that user numbers stand for, as far as the lists need them.
 
-import { jsonObject } from '../../../common/columns.ts';
+import { eachField, jsonObject } from '../../../common/columns.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import type { UserFacts, UserKind } from '../../../common/records/numbers.ts';
 import { unturned } from '../../../common/text/unturned.ts';
@@ -15,6 +15,12 @@ interface RecordRow extends Pick<UserRecord, 'name' | 'status' | 'managerRef'> {
   title: string;
   scopes: string | null;
 }
+
+/** The columns that are read here: a change of one of them is a change of the lists, too. */
+export const listedColumns = {
+  agents: 'name, role, manager_id, person_manager_id, archived_at',
+  people: 'name, title, manager_id, scopes, status',
+};
 
 const people = `
   SELECT id AS ref, name, title, manager_id AS managerRef, scopes, iif(status = 'revoked', 'removed', 'active') AS status
@@ -45,5 +51,5 @@ export function unnumberedUsers(db: Database): { ref: string; kind: UserKind; ad
 
 function recordFromRow({ name, title, status, managerRef, scopes }: RecordRow): UserRecord {
   const role = jsonObject<JsonObject>(scopes)?.role === 'ceo' ? 'ceo' : 'member';
-  return { name: unturned(name), role, title: title || undefined, status, managerRef };
+  return eachField<UserRecord>({ name: unturned(name), role, title: title || undefined, status, managerRef });
 }

@@ -89,8 +89,8 @@ export function toldFacts({ ref, facts }: Pick<UserRow, 'ref' | 'facts'>, told: 
 export function writeUserFacts(db: Database, ref: string, told: UserFacts): void {
   const row = db.get('SELECT * FROM users WHERE ref = ?', [ref]);
   if (!told.name || !row) return;
-  const { name, role, title, status } = toldFacts(userFromRow(row), told);
-  const facts = readFacts({ name: name.slice(0, maxFactLength), role, title: title?.slice(0, maxFactLength), status });
+  const { name, title, ...others } = toldFacts(userFromRow(row), told);
+  const facts = readFacts({ name: name.slice(0, maxFactLength), title: title?.slice(0, maxFactLength), ...others });
   db.run('UPDATE users SET facts = ? WHERE ref = ?', [toJson(facts), ref]);
 }
 

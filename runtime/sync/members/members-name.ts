@@ -47,7 +47,10 @@ export function shareMembersName(services: Needs): () => void {
         {
           kind: 'important',
           title: `The company still calls you ${renamed.was}`,
-          body: `Somebody there goes by ${renamed.name}, or it cannot be read. Choose another name in Settings.`,
+          body:
+            error.code === 'conflict'
+              ? `Somebody there goes by ${renamed.name} already. Add a surname or an initial in Settings.`
+              : `${renamed.name} is no name that it can take. Choose another one in Settings.`,
           tag: 'name',
         },
       );

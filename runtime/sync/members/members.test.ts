@@ -462,7 +462,8 @@ test('what a member has just made in the company can be given on at once, and no
 
   for (const pc of [home, office]) anns.cut(pc);
   for (const own of [await make('Mine'), await make('Late', { conversationId: shared })])
-    await expect(ask('tasks.give', { id: own.id, to: bob })).rejects.toThrow('The company does not have this to-do');
+    for (const to of [bob, 'owner'])
+      await expect(ask('tasks.give', { id: own.id, to })).rejects.toThrow('The company does not have this to-do');
 });
 
 test('what a member makes a task of in a chat of the company is the company’s work, and all else their own', async () => {

@@ -4,6 +4,7 @@ import { hourMs } from '../../../common/time/durations.ts';
 import { callMethod } from '../../../tests/support/call-method.ts';
 import { registerCalendarAsk } from '../../calendar/peers/answer-calendar-ask.ts';
 import { callPersonHere, callPersonOf } from '../../calls/log/call-person.ts';
+import { askAfterLostKey, keyWasLost } from '../../devices/lost-key.ts';
 import { ensureTaskRoom } from '../../org/task-rooms/task-room.ts';
 import { captureSecret } from '../../security/secrets/capture/capture-secret.ts';
 import { lineReceipts } from '../line-receipts.ts';
@@ -90,7 +91,7 @@ test('on a member’s PC, the company’s agents and the member’s own meet in 
 });
 
 test('a line’s receipt names the PCs that were given it, on the owner’s PC and on a member’s', async () => {
-  const { company, home, anns, ann, bob } = await CompanyOfMembers.start();
+  const { company, home, office, anns, ann, bob } = await CompanyOfMembers.start();
   const chat = (people: string[]) => home.services.chats.create({ agentIds: [], people, createdBy: humanId }).id;
   const [pair, all] = [chat([ann]), chat([ann, bob])];
   await company.meet();
@@ -108,6 +109,14 @@ test('a line’s receipt names the PCs that were given it, on the owner’s PC a
   expect(await receipt(home, all)).toMatchObject({ on: ['office', 'anns', 'bobs'] });
   expect(await receipt(anns, pair)).toEqual({ on: ['home', 'office'], members: [humanId, 'owner'] });
   expect(await receipt(anns, all)).toMatchObject({ on: ['home', 'office', 'bobs'] });
+
+  // She writes before she hears that she is out of the chat: the company does not take that.
+  for (const pc of [home, office]) anns.cut(pc);
+  home.services.chats.setMembers(all, { remove: [ann] }, humanId);
+  const { id } = anns.services.chats.send({ conversationId: all, authorId: humanId, body: 'Wait' });
+  await company.meet();
+  expect(home.services.chats.message(id)).toBeUndefined();
+  expect(lineReceipts(anns.services, all, [id])[id]?.on).not.toContain('home');
 });
 
 test('a person has one number, by whatever id the records of a PC name them', async () => {
@@ -129,6 +138,18 @@ test('a person has one number, by whatever id the records of a PC name them', as
   const { id } = carls.services.chats.send({ conversationId: chat, authorId: carl, body: 'Hello' });
   await company.settle();
   expect(lineReceipts(carls.services, chat, [id])[id]?.members).toEqual([carl]);
+});
+
+test('what a partner’s PC wants from a person, it asks of whoever sits there', async () => {
+  const { company, home } = await CompanyOfMembers.start();
+  const carl = home.services.people.save({ name: 'Carl', role: 'ceo' }).id;
+  const { services } = await company.join(home, 'carls', carl);
+  await company.meet();
+  services.kv.set(...keyWasLost, { known: true }, 1);
+  askAfterLostKey(services);
+  expect(services.tasks.list().map(({ title, assigneeId }) => [title, assigneeId])).toEqual([
+    ['Let your other devices join again', carl],
+  ]);
 });
 
 test('a member’s PC that was removed says that nothing reaches the company’s owner any more', async () => {

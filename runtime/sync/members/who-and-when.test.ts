@@ -60,7 +60,8 @@ test('no door gives a colleague the name of somebody else', async () => {
   const toldThere = vi.spyOn(bobs.services.notifications, 'notify');
   bobs.services.settings.update({ profile: { name: 'Ann' } });
   await company.settle();
-  expect(toldThere.mock.calls).toMatchObject([[{ person: humanId }, { title: 'The company still calls you Bob' }]]);
+  const refused = { title: 'The company still calls you Bob', body: expect.stringMatching(/^Somebody there goes by/) };
+  expect(toldThere.mock.calls).toMatchObject([[{ person: humanId }, refused]]);
   bobs.services.settings.update({ profile: { name: 'Rob' } });
   await company.settle();
   for (const pc of [home, office]) expect(names(pc)).toEqual(['Ann', 'Rob']);

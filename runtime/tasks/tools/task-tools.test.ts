@@ -83,6 +83,15 @@ test('one title may stand for two things, and the agent that leaves open which i
   }
 });
 
+test('an agent that gives its question another title is told what is still asked', async () => {
+  const { services, mara, chat } = await setUp();
+  const call = toolsOf(services, mara, { conversationId: chat([mara]) });
+  const ask = { type: 'choice', options: ['Oslo', 'Rome'], why: 'I book the flight that you choose, today.' };
+  const added = await call('tasks.add', { title: 'Where shall we fly to?', for: 'person', ask });
+  const { text } = await call('tasks.update', { id: JSON.parse(added.text).taskId, title: 'Where shall we sail to?' });
+  expect(JSON.parse(text).asked).toMatch(/^They are still asked "Where shall we fly to\?"/);
+});
+
 test("an agent's own reading of a person's line counts, unless the line plainly names another time", async () => {
   const { services, ben, chat, say } = await setUp();
   for (const [line, at, outcome] of [

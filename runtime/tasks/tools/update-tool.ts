@@ -1,3 +1,4 @@
+import { askedWords } from '../../../common/blocks/asked-words.ts';
 import { dropUndefined } from '../../../common/columns.ts';
 import { errorText, throwBadRequest } from '../../../common/errors.ts';
 import { isHumanId } from '../../../common/ids.ts';
@@ -5,7 +6,7 @@ import type { Changeable } from '../../../common/methods/task-fields.ts';
 import type { Message } from '../../../common/records/message.ts';
 import type { Task, TaskView } from '../../../common/records/task.ts';
 import { holderOf, isClosedStatus, isQuest, teamWord } from '../../../common/tasks/task-state.ts';
-import { joined } from '../../../common/text/wording.ts';
+import { joined, quoted } from '../../../common/text/wording.ts';
 import { isDayOnly } from '../../../common/time/day-start.ts';
 import type { Services } from '../../services.ts';
 import { personZone } from '../../storage/person-zone.ts';
@@ -76,13 +77,24 @@ export const updateTaskTool = defineTool({
       const ending = isClosedStatus(args.status)
         ? closeTask(context, task, args.status, args)
         : { notHandedOver: await handOverPoints(context, task.id, args.plan) };
-      return withTheirWords(taskResult(context, task.id, { followUp, ...ending, given }), timeFrom);
+      return withTheirWords(
+        taskResult(context, task.id, { followUp, ...ending, given, asked: askedStill(context, task, args) }),
+        timeFrom,
+      );
     } catch (error) {
       if (done.length === 0) throw error;
       return refusedAfter(done, errorText(error));
     }
   },
 });
+
+/** A question stands in a line, and whoever is asked answers that. */
+function askedStill({ services }: ToolContext, { id }: Task, { title }: UpdateArgs): string | undefined {
+  const { messageId, widget, status } = services.tasks.require(id);
+  const question = messageId && widget && title && !isClosedStatus(status) ? askedWords(widget) : '';
+  if (!question || question === title?.trim()) return undefined;
+  return `They are still asked ${quoted(question, 160)}: for another question I drop this to-do and ask anew.`;
+}
 
 function taskOf(context: ToolContext, { id }: { id?: string }) {
   return findTask(context, id?.trim() || currentTask(context)?.id);

@@ -53,7 +53,10 @@ export function chatDelta(
   const left = wakes ? linesForOthers(services, agentId, chatId, wakes, all) : [];
   const isUnread = unreadTest(services, agentId, chatId, readSeq);
   const isKnown = (line: Message) => line.seq > readSeq && !isUnread(line) && knows?.(line.id);
-  const lines = all.filter((line) => !left.includes(line) && !isKnown(line));
+  const reader = new TurnReader(services, agentId, runId);
+  // What comes into a running turn is taken by whose words it is.
+  const isTold = (line: Message) => !wakes || isForPeopleOf(services, reader, line);
+  const lines = all.filter((line) => !left.includes(line) && !isKnown(line) && isTold(line));
   const lastSeq = all.at(-1)?.seq ?? afterSeq;
   const unread = lines.filter(isUnread);
   const news = unread.filter(({ authorId }) => authorId !== agentId);
@@ -66,7 +69,7 @@ export function chatDelta(
   const gap =
     skipped > 0 ? [`(${countOf(skipped, 'earlier line')} of ${chatId} left out here; ${call} shows them.)`] : [];
   const isApart = (line: Message) => !belongToTurn(services, runId, speakersOf(services, agentId, [line]));
-  const context = { ...lineContext(services, agentId, new TurnReader(services, agentId, runId)), knows, isApart };
+  const context = { ...lineContext(services, agentId, reader), knows, isApart };
   const options = { suggestions: true, texts: services.attachmentTexts, images: showsImages };
   // The notice of a failed turn goes once the work is done, and the agent's session would have to go with it.
   const said = lines.filter(({ state, body }) => state !== 'failed' || body);
@@ -82,6 +85,12 @@ export function chatDelta(
     answered,
     left,
   };
+}
+
+/** What was said before they came is not for them, but what they said themselves is, wherever they are now. */
+function isForPeopleOf(services: Services, reader: TurnReader, line: Message): boolean {
+  const isOwn = (id: string) => reader.people?.people.includes(id);
+  return reader.isForPeople(line) || speakersOf(services, reader.agentId, [line]).colleagues.some(isOwn);
 }
 
 /** Else a turn for one person would do once more what the agent did, or was stopped in, in a turn for another. */

@@ -107,10 +107,12 @@ export class TurnReader implements Reader {
 
   /** In the rooms of tasks that it is shown: of its turn's own work it reads all that was said there. */
   linesOfRoom(found: readonly Message[]): Shown<Message>[] {
-    const isOwn = ({ conversationId }: Message) => conversationId === this.#ownRoot;
-    return found.filter(
-      (line) => this.seesLine(line) || (isOwn(line) && !this.#isClosedLine(line)),
-    ) as Shown<Message>[];
+    return found.filter((line) => this.isForPeople(line) && !this.#isClosedLine(line)) as Shown<Message>[];
+  }
+
+  /** Whether those for whom the turn works may read it, or it is about the turn's own work. */
+  isForPeople(line: Message): boolean {
+    return this.people?.reads(line) !== false || line.conversationId === this.#ownRoot;
   }
 
   seesLine(line: Message): line is Shown<Message> {

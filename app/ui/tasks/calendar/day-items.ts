@@ -97,7 +97,7 @@ export function byStart(a: DayItem, b: DayItem): number {
   return Number(b.allDay ?? false) - Number(a.allDay ?? false) || a.start - b.start;
 }
 
-/** As a style, wherever the item is shown. */
+/** As a style, wherever the item is shown. In `agenda.tsx` it is a dot, which only what lies in a quest has. */
 export function itemColor({ task }: DayItem) {
   return questColor(task?.parentId);
 }

@@ -1,5 +1,4 @@
 import { useEffect, useRef, useState } from 'preact/hooks';
-import { humanId } from '../../../../common/ids.ts';
 import { Button } from '../../controls/button.tsx';
 import { EmptyState } from '../../controls/empty-state.tsx';
 import { useBusyAction } from '../../controls/hooks/use-busy-action.ts';
@@ -11,8 +10,7 @@ import { navigate } from '../../foundation/routes/router.ts';
 import { FrameHeader } from '../../frame/header/frame-header.tsx';
 import { phoneBackButton } from '../phone-back-button.ts';
 import { putPerson } from './change-person.ts';
-import type { PersonFormValue } from './person-form.tsx';
-import { PersonForm } from './person-form.tsx';
+import { newPersonOf, nobodyYet, PersonForm } from './person-form.tsx';
 
 export function AddPersonView() {
   return (
@@ -30,31 +28,25 @@ export function AddPersonView() {
 }
 
 function AddPersonForm() {
-  const [form, setForm] = useState<PersonFormValue>({ name: '', title: '', managerId: humanId, role: 'member' });
+  const [form, setForm] = useState(nobodyYet);
   const [saving, run] = useBusyAction();
   const element = useRef<HTMLFormElement>(null);
-  const name = form.name.trim();
+  const person = newPersonOf(form);
   // Outside a dialog, a browser follows `autofocus` only once in a page's life.
   useEffect(() => element.current?.querySelector('input')?.focus(), []);
 
   async function add(event: Event): Promise<void> {
     event.preventDefault();
-    if (!name) return;
-    const params = {
-      name,
-      title: form.title.trim(),
-      managerId: form.managerId || null,
-      role: form.role === 'ceo' ? form.role : undefined,
-    };
-    const person = await run(() => rpc.call('people.save', params).then(putPerson), 'Could not add the person');
-    if (person) navigate({ view: 'team', personId: person.id }, { replace: true });
+    if (!person.name) return;
+    const added = await run(() => rpc.call('people.save', person).then(putPerson), 'Could not add the person');
+    if (added) navigate({ view: 'team', personId: added.id }, { replace: true });
   }
 
   return (
     <form ref={element} class="group" aria-label="Add person" onSubmit={add}>
       <PersonForm value={form} onChange={setForm} />
       <div>
-        <Button large type="submit" variant="primary" busy={saving} disabled={!name}>
+        <Button large type="submit" variant="primary" busy={saving} disabled={!person.name}>
           Add
         </Button>
       </div>

@@ -1,4 +1,7 @@
 import { whatItGets } from '../../../../common/devices/crossing-texts.ts';
+import { humanId } from '../../../../common/ids.ts';
+import type { ParamsOf } from '../../../../common/methods/methods.ts';
+import type { NothingElse } from '../../../../common/nothing-else.ts';
 import type { DeviceKind } from '../../../../common/records/device.ts';
 import type { Person, PersonRole } from '../../../../common/records/person.ts';
 import { personTitleMax } from '../../../../common/records/person.ts';
@@ -18,6 +21,22 @@ export interface PersonFormValue {
   managerId: string;
   role: PersonRole;
 }
+
+/** What the form of somebody new begins with. */
+export const nobodyYet: PersonFormValue = { name: '', title: '', managerId: humanId, role: 'member' };
+
+/** As `people.save` and `remote.decide` take somebody new. */
+export function newPersonOf({ name, title, managerId, role, ...others }: PersonFormValue): NewPerson {
+  others satisfies NothingElse;
+  return {
+    name: name.trim(),
+    title: title.trim() || undefined,
+    managerId: managerId || undefined,
+    role: role === 'ceo' ? role : undefined,
+  };
+}
+
+type NewPerson = NonNullable<ParamsOf<'remote.decide'>['newPerson']>;
 
 const roleOptions = [
   { value: 'member', label: 'Member' },

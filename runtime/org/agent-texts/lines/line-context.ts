@@ -15,8 +15,8 @@ export interface LineContext {
   chatTitles: Map<string, string>;
   /** Whether the reader was shown that message before, and may know it in an older wording. */
   knows?(messageId: string): boolean;
-  /** Tells what was said to a model at home alone, and is not for this reader. */
-  isKeptHome?(line: Message): boolean;
+  /** Why its reader is not told what that line says; nothing where they are. */
+  withheld?(line: Message): string | undefined;
   /** Whether these words are for another turn than the reader's. */
   isApart?(line: Message): boolean;
 }
@@ -29,17 +29,23 @@ export const unnamedOwner = 'CEO';
 export function lineContext(services: Services, agentId = '', reader?: TurnReader): LineContext {
   const humanName = lookUp(services, () => services.people.ownerName()) ?? unnamedOwner;
   const context = { services, agentId, humanName, zone: personZone(services), now: services.clock.now() };
-  return { ...context, chatTitles: new Map(), isKeptHome: reader && ((line) => reader.isKeptHome(line)) };
+  return { ...context, chatTitles: new Map(), withheld: reader && ((line) => whyWithheld(reader, line)) };
+}
+
+function whyWithheld(reader: TurnReader, line: Message): string | undefined {
+  if (reader.isKeptHome(line)) return 'said to a model at home alone';
+  return reader.isForPeople(line) ? undefined : 'words that not everybody here may read';
 }
 
 /** The message that a line quotes. One of another chat stays hidden: the reader may not be in that chat. */
 export function referredMessage(
-  { services, isKeptHome }: LineContext,
+  { services, withheld }: LineContext,
   from: Message,
   id: string,
   batch: Batch,
 ): Message | undefined {
   const found = batch.get(id) ?? lookUp(services, () => services.chats.message(id));
   if (found?.conversationId !== from.conversationId) return undefined;
-  return isKeptHome?.(found) ? { ...found, body: 'said to a model at home alone', attachments: [] } : found;
+  const why = withheld?.(found);
+  return why ? { ...found, body: why, attachments: [] } : found;
 }

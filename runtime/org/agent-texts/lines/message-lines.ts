@@ -1,4 +1,4 @@
-import { isEditNote, quoteHiddenText, tombstoneOf } from '../../../../common/chats/line-rules.ts';
+import { type LineChange, lineChanges, quoteHiddenText, tombstoneOf } from '../../../../common/chats/line-rules.ts';
 import { memberKindOf } from '../../../../common/chats/members.ts';
 import { dictationNote, hasDictationMarks } from '../../../../common/dictation/notation.ts';
 import { humanId, isHumanId } from '../../../../common/ids.ts';
@@ -144,13 +144,26 @@ function editNoteLine(
   latestEdits: ReadonlyMap<string, string>,
 ): string | undefined {
   const details = note.meta.status?.details;
-  if (!details || !isEditNote(note)) return undefined;
+  const change = lineChanges.find((name) => typeof details?.[name] === 'string');
+  if (!details || !change) return undefined;
   if (details.by === context.agentId) return '';
-  if (typeof details.edited !== 'string') return deletion(context, details, batch);
+  const tell: Record<LineChange, () => string> = {
+    edited: () => edit(context, note, String(details.edited), batch, latestEdits),
+    deleted: () => deletion(context, details, batch),
+  };
+  return tell[change]();
+}
 
-  const superseded = (latestEdits.get(details.edited) ?? note.id) !== note.id;
-  const showsItself = batch.has(details.edited) && !context.knows?.(details.edited);
-  const line = superseded || showsItself ? undefined : referredMessage(context, note, details.edited, batch);
+function edit(
+  context: LineContext,
+  note: Message,
+  id: string,
+  batch: Batch,
+  latestEdits: ReadonlyMap<string, string>,
+): string {
+  const superseded = (latestEdits.get(id) ?? note.id) !== note.id;
+  const showsItself = batch.has(id) && !context.knows?.(id);
+  const line = superseded || showsItself ? undefined : referredMessage(context, note, id, batch);
   if (!line) return '';
   const apart = context.isApart?.(line) ? apartNote : '';
   const text = quotedMessage(context, line, batch, maxEditedChars);

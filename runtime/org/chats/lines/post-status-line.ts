@@ -1,3 +1,4 @@
+import type { LineChange } from '../../../../common/chats/line-rules.ts';
 import { agentIdsOf } from '../../../../common/chats/members.ts';
 import { newId, systemId } from '../../../../common/ids.ts';
 import type { JsonObject } from '../../../../common/json.ts';
@@ -10,7 +11,7 @@ import { appendLine } from './send-line.ts';
 type Needs = Pick<Services, 'clock' | 'log' | 'db' | 'bus' | 'chats' | 'delivery'>;
 
 /** Tells the chat's other agents, who may have read the line already, that it changed. Those at work hear it at once. */
-export function postEditNote(services: Services, line: Message, change: 'edited' | 'deleted', actor: string): void {
+export function postEditNote(services: Services, line: Message, change: LineChange, actor: string): void {
   // An agent that has left the chat may have the line before it too.
   services.db.afterCommit(() =>
     guarded(services.log, 'changed line not heard', () => services.turns.lineChanged(line, actor)),

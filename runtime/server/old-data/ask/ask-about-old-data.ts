@@ -88,8 +88,9 @@ function problemNotice({ path, restoreProblem }: OldProfileNote): Omit<Ask, 'cli
     : undefined;
 }
 
-function askPerson({ tasks }: Services, { clientId, title, notes, options }: Ask): string {
+function askPerson({ tasks, pcs }: Services, { clientId, title, notes, options }: Ask): string {
   const widget = options && { type: 'choice', question: title, options };
-  const todo = { title, notes, widget, assigneeKind: 'human', createdBy: systemId, origin: oldDataOrigin } as const;
+  const holder = { assigneeKind: 'human', assigneeId: pcs.person() } as const;
+  const todo = { title, notes, widget, ...holder, createdBy: systemId, origin: oldDataOrigin };
   return tasks.create(todo, { clientId, runtimeWidget: true }).id;
 }

@@ -1,4 +1,5 @@
 import type { Database } from '../../../storage/database.ts';
+import { listedColumns } from '../../../storage/numbers/user-records.ts';
 
 const deviceFacts = 'n, user_n, kind, name, public_key, comm_only, added_by, added_at, revoked_at';
 
@@ -19,10 +20,7 @@ export function markListChanges(db: Database): void {
       trigger('user_changed', 'UPDATE ON main.users', entry('users')),
       trigger('device_added', 'INSERT ON main.devices WHEN NEW.n IS NOT NULL', entry('devices')),
       trigger('device_changed', `UPDATE OF ${deviceFacts} ON main.devices WHEN NEW.n IS NOT NULL`, entry('devices')),
-      ...Object.entries({
-        agents: 'name, role, manager_id, person_manager_id, archived_at',
-        people: 'name, title, manager_id, scopes, status',
-      }).flatMap(([table, facts]) => [
+      ...Object.entries(listedColumns).flatMap(([table, facts]) => [
         trigger(`${table}_added`, `INSERT ON main.${table}`, userOf('NEW')),
         trigger(`${table}_changed`, `UPDATE OF ${facts} ON main.${table}`, userOf('NEW')),
         trigger(`${table}_removed`, `DELETE ON main.${table}`, userOf('OLD')),

@@ -136,6 +136,17 @@ test('a change is told in the room, and names whoever is not the author of the l
   ]);
 });
 
+test('a plain to-do asks for what its title says, also once that was changed or undone', async () => {
+  const { services } = await testWork();
+  const widget = { type: 'confirm', instructions: 'Wash the cups' };
+  const { id } = services.tasks.create({ title: 'Wash the cups', widget, createdBy: humanId });
+  const asked = () => services.tasks.require(id).widget?.instructions;
+  services.tasks.update(id, { title: 'Wash the plates' }, humanId);
+  expect(asked()).toBe('Wash the plates');
+  services.tasks.undo(id, humanId);
+  expect(asked()).toBe('Wash the cups');
+});
+
 test("a time put into the past does not ring, and a timer's time becomes the to-do's", async () => {
   const { services, tasks, add } = await testWork();
   const now = services.clock.now();

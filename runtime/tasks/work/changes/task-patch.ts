@@ -26,6 +26,9 @@ export interface TaskPatch
 export function patchFields(task: Task, patch: TaskPatch): boolean {
   const before = { ...task };
   setFields(task, valuesOf(patch));
+  // A plain to-do asks for what its title says. A question stands in a line too, and stays as it was asked.
+  if (task.widget?.instructions === before.title && !task.messageId)
+    task.widget = { ...task.widget, instructions: task.title };
   if (task.at !== undefined) task.at = Math.round(task.at);
   return task.title !== before.title || task.notes !== before.notes || task.doneWhen !== before.doneWhen;
 }

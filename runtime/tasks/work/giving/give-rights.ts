@@ -1,5 +1,5 @@
 import { OstrelError, throwNotFound } from '../../../../common/errors.ts';
-import { isHumanId, isPersonId, systemId } from '../../../../common/ids.ts';
+import { isHumanId, isOtherHuman, isPersonId, systemId } from '../../../../common/ids.ts';
 import type { Task } from '../../../../common/records/task.ts';
 import { secretFormFields } from '../../../security/form-secrets.ts';
 import type { Services } from '../../../services.ts';
@@ -34,7 +34,7 @@ function giveRefusal(
   task: Work,
 ): OstrelError | undefined {
   if (!id) return undefined;
-  if (kind === 'human') return isPersonId(id) ? colleagueRefusal(services, giverId, id, task) : undefined;
+  if (kind === 'human') return isOtherHuman(id) ? colleagueRefusal(services, giverId, id, task) : undefined;
   if (worksForCompany(services, id)) {
     // The company takes a member's words from their PC, but no work that is for others.
     const text = `${services.agents.require(id).name} works for the company and gets no tasks from this PC. Write to it in a chat.`;

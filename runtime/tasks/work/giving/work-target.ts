@@ -1,4 +1,4 @@
-import { humanId, isPersonId } from '../../../../common/ids.ts';
+import { humanId, isHumanId } from '../../../../common/ids.ts';
 import type { AssigneeKind, Task } from '../../../../common/records/task.ts';
 import { teamWord } from '../../../../common/tasks/task-state.ts';
 import { type NextRoute, setNextTaskRoute } from '../../../models/next-model.ts';
@@ -23,7 +23,7 @@ export function parseWorkTarget(words: string, callerId: string): WorkTarget {
   const id = /^(me|self|myself)$/i.test(words.trim()) ? callerId : words.trim();
   if (id === teamWord) return { kind: 'team' };
   if (id === humanId) return { kind: 'human' };
-  return { kind: isPersonId(id) ? 'human' : 'agent', id };
+  return { kind: isHumanId(id) ? 'human' : 'agent', id };
 }
 
 export function storeTaskRoute(services: Services, task: Task, route: TaskRoute | undefined, giverId: string): void {

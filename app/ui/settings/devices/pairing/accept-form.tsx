@@ -23,7 +23,7 @@ import { deviceList, pairingState } from '../../../data/devices.ts';
 import { peopleList, withProfile } from '../../../data/organisation.ts';
 import { pcsOfColleague } from '../../../data/whose-pcs.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
-import { PersonForm, type PersonFormValue } from '../../../team/people/person-form.tsx';
+import { newPersonOf, nobodyYet, PersonForm, type PersonFormValue } from '../../../team/people/person-form.tsx';
 import { type ShownRequest, viaOf } from './shown-request.ts';
 
 const phoneOpens = `It opens everything of yours, ${toldOf('ownPc')[0]} too`;
@@ -50,10 +50,7 @@ export function AcceptForm({ request, onClose }: { request: ShownRequest; onClos
   const [plans, setPlans] = useState<boolean>();
   const devices = deviceList.use();
   const [busy, run] = useBusyAction();
-  const person = {
-    ...(edited ?? { title: '', managerId: humanId, role: 'member' as const }),
-    name: typedName ?? proposedName,
-  };
+  const person = { ...(edited ?? nobodyYet), name: typedName ?? proposedName };
   const isCompany = kind === 'company';
   const asked = nameKey(person.name) || undefined;
   // A device becomes somebody's only when the person here says so, whatever name it asks by.
@@ -86,13 +83,7 @@ export function AcceptForm({ request, onClose }: { request: ShownRequest; onClos
   async function accept(event: Event): Promise<void> {
     event.preventDefault();
     if (!isReady) return;
-    const newPerson = {
-      name: person.name.trim(),
-      title: person.title.trim() || undefined,
-      managerId: person.managerId || undefined,
-      role: person.role === 'ceo' ? ('ceo' as const) : undefined,
-    };
-    const whoseIs = !isCompany ? {} : whose === 'new' ? { newPerson } : { personId };
+    const whoseIs = !isCompany ? {} : whose === 'new' ? { newPerson: newPersonOf(person) } : { personId };
     const decision = {
       id,
       accept: true,
