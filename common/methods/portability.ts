@@ -5,8 +5,13 @@ import { method, type Ok, repeatable } from './method.ts';
 
 const path = is.text(4096);
 
+export interface ExportedAgent extends StoredFile {
+  /** What did not fit in. */
+  note?: string;
+}
+
 export const portabilityMethods = {
-  'agents.export': method<StoredFile>().takesOnly(
+  'agents.export': method<ExportedAgent>().takesOnly(
     'Writes an agent with its instructions, texts and notes into one stored file, which holds no secret.',
     {
       id: is.id,

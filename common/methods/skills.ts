@@ -27,7 +27,9 @@ export const skillMethods = {
       modes: is.texts(30, 64).maybe(),
     },
   ),
-  'skills.delete': repeatable<{ ok: true }>().takes('Deletes a skill with its folder.', { name: skillName }),
+  'skills.delete': repeatable<{ ok: true }>().takes('Deletes a skill with its folder.', {
+    name: skillName.about('Or the id of a copy, where several have the name.'),
+  }),
 
   'modes.list': reading<Mode[]>().takes("Lists the built-in modes and the company's own."),
   'modes.save': repeatable<{ mode: Mode; unknownSkills: string[] }>().takesOnly(

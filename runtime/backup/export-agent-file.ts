@@ -1,9 +1,11 @@
 import { lstat, readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isPlainObject, tryParseJson } from '../../common/json.ts';
+import type { ExportedAgent } from '../../common/methods/portability.ts';
 import type { KnowledgeItem } from '../../common/records/knowledge.ts';
-import type { StoredFile } from '../../common/records/stored-file.ts';
 import { secretPatterns } from '../../common/redaction/secret-patterns.ts';
+import { countOf } from '../../common/text/cut-text.ts';
+import { listText, presentTexts } from '../../common/text/present-texts.ts';
 import { isHeldFile } from '../../machine/files/held-files.ts';
 import { noteHasEnded } from '../memory/knowledge/note-end.ts';
 import type { Services } from '../services.ts';
@@ -27,7 +29,7 @@ export async function exportAgentFile(
   services: Pick<Services, 'clock' | 'log' | 'paths' | 'secrets' | 'files' | 'agents' | 'knowledge'>,
   agentId: string,
   { includeKnowledge = true, includeLines = false }: AgentExport = {},
-): Promise<StoredFile> {
+): Promise<ExportedAgent> {
   const { agents, secrets, clock, files, log } = services;
   const { name, role, mode, skills, modelPolicy, avatar } = agents.require(agentId);
   const mask = (text: string) => maskKeyPatterns(secrets.redact(text));
@@ -36,11 +38,11 @@ export async function exportAgentFile(
   const instructions = agents.instructions(agentId).readBy({ isOwner: includeLines });
   const isLeftOut = (path: string) =>
     ofLastTurn.includes(path) || (!includeLines && (path === agentFiles.human || isRejectedFile(path)));
-  const texts = await folderTexts(services, agentId, isLeftOut, (path, text) => {
+  const { texts, tooMany } = await folderTexts(services, agentId, isLeftOut, (path, text) => {
     if (path === agentFiles.manifest) return withoutPlace(text);
     return path === agentFiles.system && !includeLines ? `${instructions}\n` : text;
   });
-  const notes = includeKnowledge ? await validNotes(services, agentId) : [];
+  const { notes, older } = includeKnowledge ? await validNotes(services, agentId) : { notes: [], older: 0 };
   const content = {
     format: 'ostrel-agent',
     version: 4,
@@ -55,7 +57,8 @@ export async function exportAgentFile(
   const bytes = Buffer.from(`${JSON.stringify(content, null, 2)}\n`);
   const file = await files.put(bytes, exportName(mask(name)), 'application/json');
   log.info('agent exported', { agentId, files: texts.length, knowledge: notes.length, fileId: file.id });
-  return file;
+  const leftOut = [older > 0 && countOf(older, 'older note'), tooMany > 0 && countOf(tooMany, 'file')];
+  return older + tooMany > 0 ? { ...file, note: `${listText(presentTexts(leftOut))} did not fit in.` } : file;
 }
 
 /** For keys that were written into a text and never saved. */
@@ -67,25 +70,29 @@ function exportName(name: string): string {
   return `${name.replace(/[^\p{L}\p{N} _-]/gu, '').trim() || 'agent'}.tamsel-agent.json`;
 }
 
-/** The texts of the agent's folder by their path in it, in the order of the walk. Hidden files stay here. */
+/**
+ * The texts of the agent's folder by their path in it, in the order of the walk, and how many more there are. Hidden files stay
+ * here.
+ */
 async function folderTexts(
   { paths }: Pick<Services, 'paths'>,
   agentId: string,
   isLeftOut: (path: string) => boolean,
   asSent: (path: string, text: string) => string,
-): Promise<[path: string, text: string][]> {
+): Promise<{ texts: [path: string, text: string][]; tooMany: number }> {
   const top = agentFolderPath(paths.data, agentId);
+  let tooMany = 0;
   const texts: [string, string][] = [];
   const takeFile = async (path: string) => {
     const file = join(top, path);
     const { size, nlink } = await lstat(file);
-    if (size > limits.fileBytes || (nlink > 1 && isHeldFile(file))) return;
-    texts.push([path, asSent(path, await readFile(file, 'utf8'))]);
+    if (nlink > 1 && isHeldFile(file)) return;
+    if (size > limits.fileBytes || texts.length >= limits.files) tooMany++;
+    else texts.push([path, asSent(path, await readFile(file, 'utf8'))]);
   };
   const takeFolder = async (folder: string) => {
     const entries = await readdir(join(top, folder), { withFileTypes: true }).catch(() => []);
     for (const entry of entries.sort((a, b) => (a.name < b.name ? -1 : 1))) {
-      if (texts.length >= limits.files) return;
       const path = folder ? `${folder}/${entry.name}` : entry.name;
       if (entry.name.startsWith('.') || isLeftOut(path)) continue;
       if (entry.isDirectory()) await takeFolder(path);
@@ -93,7 +100,7 @@ async function folderTexts(
     }
   };
   await takeFolder('');
-  return texts;
+  return { texts, tooMany };
 }
 
 /** The agent's id and home project mean nothing in another company. */
@@ -104,11 +111,17 @@ function withoutPlace(manifest: string): string {
   return `${JSON.stringify(rest, null, 2)}\n`;
 }
 
-/** The oldest first. */
+/** The newest ones that hold, the oldest of them first, and how many more there are. */
 async function validNotes(
   { knowledge, clock }: Pick<Services, 'clock' | 'knowledge'>,
   agentId: string,
-): Promise<KnowledgeItem[]> {
-  const notes = await knowledge.list({ scope: 'agent', scopeId: agentId, limit: limits.notes });
-  return notes.filter((note) => !noteHasEnded(note, clock.now())).reverse();
+): Promise<{ notes: KnowledgeItem[]; older: number }> {
+  const pages: KnowledgeItem[][] = [];
+  for (let page: KnowledgeItem[] | undefined; !page || page.length === limits.notes; ) {
+    const offset = pages.length * limits.notes;
+    page = await knowledge.list({ scope: 'agent', scopeId: agentId, limit: limits.notes, offset });
+    pages.push(page);
+  }
+  const [notes = [], ...older] = pages.map((page) => page.filter((note) => !noteHasEnded(note, clock.now())));
+  return { notes: notes.reverse(), older: older.flat().length };
 }

@@ -46,6 +46,7 @@ test('an agent’s file has its texts and valid notes, masked, and nothing hidde
   const text = String(await files.read(file.id));
   const content = JSON.parse(text);
   expect(file).toMatchObject({ name: 'Orla  Sales.tamsel-agent.json', mime: 'application/json' });
+  expect(file.note).toBe('54 files did not fit in.');
   expect(text).not.toMatch(/correct-horse|sk-a1/);
   expect(content.agent).toMatchObject({
     name: 'Orla / Sales!',
@@ -66,6 +67,15 @@ test('an agent’s file has its texts and valid notes, masked, and nothing hidde
   const linesIn = async (one: StoredFile) => String(await files.read(one.id)).match(/My (mother|father|sister)/g);
   expect(await linesIn(file)).toBeNull();
   expect(new Set(await linesIn(withLines))).toEqual(new Set(['My mother', 'My father', 'My sister']));
+});
+
+test('an export says how many notes did not fit in', async () => {
+  const { services, call } = await portableCompany();
+  const { id } = services.agents.create({ name: 'Orla', createdBy: 'human' });
+  const text = '---\ntitle: Rent\nkind: fact\n---\n\nPaid.\n';
+  const notes = Array.from({ length: 505 }, (_, n) => [`${n}.md`, text]);
+  writeFiles(join(services.paths.data, 'memory/agents', id), Object.fromEntries(notes));
+  expect((await call('agents.export', { id })).note).toBe('5 older notes did not fit in.');
 });
 
 test('one backup runs at a time, and a restore takes its folder or its manifest', async () => {

@@ -1,8 +1,8 @@
 import { rmSync } from 'node:fs';
 import { dropUndefined } from '../../common/columns.ts';
 import { OstrelError, throwBadRequest } from '../../common/errors.ts';
+import type { ExportedAgent } from '../../common/methods/portability.ts';
 import type { BackupLacks, BackupMade, CompanyBackup } from '../../common/records/company-backup.ts';
-import type { StoredFile } from '../../common/records/stored-file.ts';
 import { guarded } from '../../machine/log/log.ts';
 import type { Services } from '../services.ts';
 import type { FetchStoredFileNeeds } from '../sync/fetch-stored-file.ts';
@@ -29,7 +29,7 @@ export class Portability {
       FetchStoredFileNeeds,
   ) {}
 
-  exportAgent(agentId: string, along?: AgentExport): Promise<StoredFile> {
+  exportAgent(agentId: string, along?: AgentExport): Promise<ExportedAgent> {
     return exportAgentFile(this.services, agentId, along);
   }
 

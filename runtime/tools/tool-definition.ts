@@ -149,6 +149,8 @@ interface WorksWhen {
   named?: boolean;
 }
 
+type Heeded<Name> = { only: readonly Name[] } | { not: readonly Name[] };
+
 /** A tool for agents. Its arguments have passed `inputSchema` before any of its functions sees them. */
 export interface ToolDefinition<Args = JsonObject> {
   /** The page's words for its calls go by it, old ones too: `app/ui/runs/tool-step-phrase.ts`. */
@@ -161,6 +163,11 @@ export interface ToolDefinition<Args = JsonObject> {
   /** A sentence more for the description, on a PC where it holds. */
   onlyHere?(services: Services): string | undefined;
   inputSchema: JsonSchema;
+  /**
+   * What a call can't heed beside an argument: all but some others, or some of them. One that says both is refused before
+   * anything else is asked of the tool, for the agent would count on it.
+   */
+  beside?: Readonly<Partial<Record<keyof Args & string, Heeded<keyof Args & string>>>>;
   /** Arguments about the websites in the app's window, which not every PC has. */
   windowArgs?: readonly string[];
   category: ToolCategory;

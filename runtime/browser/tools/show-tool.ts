@@ -43,6 +43,7 @@ export const showTool = defineTool({
   onlyHere: ({ host }) =>
     host.sideBrowser &&
     "With url it is a web page – a site, background, a page I am building – which opens there with that PC's logins, so they see it for themselves rather than only read my description. To read or work in a page myself I use browser.open.",
+  beside: { back: { only: [] } },
   windowArgs: ['url', 'newTab'],
   category: 'read',
   does: ({ url }) => (url ? 'sends' : 'adds'),
@@ -58,9 +59,9 @@ export const showTool = defineTool({
   },
   reaches: 'nobody',
   refusedNow(context, args) {
-    const { where, chatId, share = [], back } = args;
-    if (!back && chatId && where !== 'chat') return "Nothing was shown: chatId goes with where: 'chat'.";
-    if (!back && where && share.length > 0)
+    const { where, chatId, share = [] } = args;
+    if (chatId && where !== 'chat') return "Nothing was shown: chatId goes with where: 'chat'.";
+    if (where && share.length > 0)
       return 'Nothing was shown: an area is for everyone there, and share goes with the pane of a person. I make a call for each.';
     return unknownPerson(context, args);
   },

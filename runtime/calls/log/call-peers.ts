@@ -5,6 +5,7 @@ import { withLeaving, withoutOneOfTwo } from '../../../common/calls/record-devic
 import { dropUndefined } from '../../../common/columns.ts';
 import { linkRole } from '../../../common/devices/link-role.ts';
 import { errorText, OstrelError, throwBadRequest } from '../../../common/errors.ts';
+import { humanId } from '../../../common/ids.ts';
 import { asObject, asText } from '../../../common/json.ts';
 import type { CallParticipant, CallRecord } from '../../../common/records/call.ts';
 import { minuteMs, secondMs } from '../../../common/time/durations.ts';
@@ -15,7 +16,7 @@ import type { Services } from '../../services.ts';
 import { refuseFlood } from '../../visibility/bring-limit.ts';
 import { callForMember } from '../ring/call-at-company.ts';
 import { stayOut } from '../ring/stays-out.ts';
-import { callPersonAt } from './call-person.ts';
+import { callPersonAt, callPersonOf } from './call-person.ts';
 import type { CallService } from './call-service.ts';
 import { joinNoteLine, readJoinNote } from './join-note.ts';
 
@@ -71,13 +72,20 @@ export class CallPeers {
     for (const { callId, conversationId } of this.calls.running()) {
       const isLastLeft = chats.members(conversationId).length < 2;
       for (const device of this.calls.participants(callId)) {
-        if (!device.memberId || chats.isMember(conversationId, device.memberId)) continue;
+        const memberId = device.memberId ?? this.#partnerOf(device);
+        if (!memberId || chats.isMember(conversationId, memberId)) continue;
         this.calls.write(callId, (record) => {
           const rest = withLeaving(record, device, clock.now());
           return isLastLeft ? withoutOneOfTwo(rest, clock.now()) : rest;
         });
       }
     }
+  }
+
+  /** The device of a partner says whose it is as the owner's do, without an id in the chats. */
+  #partnerOf({ personId }: CallParticipant): string | undefined {
+    const { services } = this;
+    return services.people.list().find(({ id }) => id !== humanId && callPersonOf(services, id) === personId)?.id;
   }
 
   /** Whether the other PC took it. */

@@ -144,8 +144,10 @@ test('a call that comes to nothing says so by name, whoever is out of reach', as
   expect(rows).toHaveLength(3);
 });
 
-test('the owner and a partner call each other, and whoever declines is named', async () => {
-  const { company, home, office } = await annAndBob();
+/** Carl leads the company with the owner, on a PC of his own. */
+async function withCarl() {
+  const played = await annAndBob();
+  const { company, home, office } = played;
   const carl = home.services.people.save({ name: 'Carl', role: 'ceo' }).id;
   const carls = await company.join(home, 'carls', carl);
   for (const { services } of [home, office]) settleDeviceRelations(services);
@@ -153,6 +155,37 @@ test('the owner and a partner call each other, and whoever declines is named', a
   new Calls(carls.services, company.timers).reconcile();
   onTestFinished(() => carls.services.calls.stop());
   await company.meet();
+  return { ...played, carl, carls };
+}
+
+test('a partner who is taken out of a chat is out of its call', async () => {
+  const { company, home, carls, carl, bob } = await withCarl();
+  const { chats, calls } = home.services;
+  const chat = chats.create({ title: 'Plans', agentIds: [], people: [carl, bob], createdBy: humanId });
+  await company.settle();
+  const enter = async ({ services }: PlayedPc, callId?: string) => {
+    const entered = callMethod(services, 'calls.start', {
+      conversationId: chat.id,
+      callId,
+      join: callId !== undefined,
+    });
+    await company.settle();
+    return (await entered).callId;
+  };
+  const callId = await enter(home);
+  await enter(carls, callId);
+  await company.settle();
+  const pcs = () => calls.log.participants(callId).map(({ pc }) => home.services.pcs.store.get(pc ?? '')?.name);
+  expect(pcs()).toHaveLength(2);
+  chats.setMembers(chat.id, { remove: [bob] }, humanId);
+  expect(pcs()).toHaveLength(2);
+  chats.setMembers(chat.id, { remove: [carl] }, humanId);
+  await company.settle();
+  expect(pcs()).toHaveLength(1);
+});
+
+test('the owner and a partner call each other, and whoever declines is named', async () => {
+  const { company, home, carls, carl } = await withCarl();
   const { id: conversationId } = await callMethod(home.services, 'chats.direct', { memberId: carl });
   await company.settle();
   for (const [caller, called, name] of [

@@ -1,18 +1,23 @@
 import { attempt } from '../../../common/attempt.ts';
 import { dropUndefined, toJson } from '../../../common/columns.ts';
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
-import { asNumber } from '../../../common/json.ts';
+import { asNumber, asObjects, asText } from '../../../common/json.ts';
 import type { HistoryPurge } from '../../../common/methods/knowledge.ts';
+import type { Method } from '../../../common/methods/methods.ts';
 import type { NothingElse } from '../../../common/nothing-else.ts';
 import type { Account } from '../../../common/records/account.ts';
 import { stageOfRun } from '../../../common/records/run.ts';
 import { SerialQueue } from '../../../common/serial-queue.ts';
 import { retentionSettings } from '../../../common/settings/section-readers.ts';
 import type { RetentionDays } from '../../../common/settings/settings.ts';
-import { dayMs } from '../../../common/time/durations.ts';
+import { dayMs, secondMs } from '../../../common/time/durations.ts';
+import { listCompanies } from '../../../machine/companies/companies.ts';
+import { runningCompany } from '../../../machine/companies/runtime-json.ts';
+import { samePath } from '../../../machine/files/path-keys.ts';
 import { pathWithin } from '../../../machine/files/real-path.ts';
 import { inTurns, type Turns } from '../../../machine/in-turns.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
+import { callCompany } from '../../net/outgoing/call-company.ts';
 import type { Services } from '../../services.ts';
 import { giveBackSpace } from '../../storage/data-file/space/give-back-space.ts';
 import { accountsDirs } from '../../storage/data-paths.ts';
@@ -27,6 +32,7 @@ const lastPass = { namespace: 'privacy', key: 'purged' };
 const versionsAtOnce = 100;
 const leapMs = 7 * dayMs;
 const engineName = 'claude';
+const companyAnswerMs = 5 * secondMs;
 
 /** Deletes old traces of runs and old versions of knowledge, once the person has said how long to keep them. */
 export class RetentionService {
@@ -155,6 +161,7 @@ class ProviderHistoryPurge {
       );
     const engine = attempt(() => engines.get(engineName));
     if (!engine?.purgeHistories) throw new OstrelError('unavailable', 'Claude Code cannot delete histories here.');
+    await this.refuseWorkElsewhere(account);
     if (this.running(accountId)) {
       throw new OstrelError('conflict', 'A turn of this account is running. Try again when it has finished.');
     }
@@ -163,6 +170,17 @@ class ProviderHistoryPurge {
     const { purged, message } = await engine.purgeHistories(account);
     log.info('claude histories purged', { accountId, purged, renewed });
     return dropUndefined({ accountId, label: account.label, purged, renewed, message });
+  }
+
+  /** Other companies on this PC may share the sign-in, and so the folder with its histories. */
+  async refuseWorkElsewhere({ home = '', label }: Account): Promise<void> {
+    const others = listCompanies(this.services.host.app).filter(({ current }) => !current);
+    for (const company of others.filter(({ folder }) => runningCompany(folder))) {
+      if (await worksIn(company.folder, home)) {
+        const message = `${company.label}, another company on this PC, has ${label} too and may be at work with it. Try again when its agents have finished.`;
+        throw new OstrelError('conflict', message);
+      }
+    }
   }
 
   purgeable(): Account[] {
@@ -179,5 +197,17 @@ class ProviderHistoryPurge {
     return new RunStore(this.services.db)
       .unfinished()
       .some((run) => run.status === 'running' && run.accountId === accountId);
+  }
+}
+
+/** Whether a company that has this sign-in runs turns on Claude Code, or may: one that is too busy to answer counts as well. */
+async function worksIn(folder: string, home: string): Promise<boolean> {
+  const ask = async (method: Method) =>
+    asObjects(await callCompany(folder, method, {}, { timeoutMs: companyAnswerMs }));
+  try {
+    const shares = (await ask('accounts.list')).some((account) => samePath(asText(account.home), home));
+    return shares && (await ask('agents.activity')).some(({ engine, deviceId }) => engine === engineName && !deviceId);
+  } catch (error) {
+    return !(error instanceof OstrelError && error.details?.reachable === false);
   }
 }

@@ -1,10 +1,16 @@
+import { symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
+import type { AppToken } from '../../../common/app-token.ts';
 import type { Account } from '../../../common/records/account.ts';
 import { dayMs } from '../../../common/time/durations.ts';
+import { writeRuntimeJson } from '../../../machine/companies/runtime-json.ts';
 import { nextRound } from '../../../machine/next-round.ts';
 import { callMethod } from '../../../tests/support/call-method.ts';
 import { insertRows } from '../../../tests/support/insert-rows.ts';
+import { tempFolder } from '../../../tests/support/temp-folder.ts';
+import { testCompany } from '../../../tests/support/test-company.ts';
+import { personToken, testServer } from '../../../tests/support/test-server.ts';
 import { reclaimNamespace } from '../../media/clean-up/reclaim-queue.ts';
 import { colleaguesBehind, noteColleagues } from '../../visibility/colleague-turn.ts';
 import { rememberingCompany } from '../memory.test-support.ts';
@@ -86,4 +92,32 @@ test('only the histories of an idle account in the app’s own folder are purged
   expect(purgeHistories).not.toHaveBeenCalled();
   runs.end(id, { status: 'done' });
   expect(await purge(accountId)).toEqual({ accountId, label: 'Max', purged: true, renewed: 1 });
+});
+
+test('histories stay while another company on this PC works with the same sign-in', async () => {
+  const [{ services }, other] = [await rememberingCompany(), await testCompany()];
+  const purgeHistories = vi.fn(async () => ({ purged: true }));
+  const { accounts, paths, engines, host } = services;
+  vi.spyOn(engines, 'get').mockReturnValue(Object.assign(Object.create(engines.get('fake')), { purgeHistories }));
+  const home = join(paths.accounts, 'one');
+  const { id: accountId } = accounts.save(accounts.blank('claude', { label: 'Max', home }));
+  const purge = () => callMethod(services, 'privacy.purgeProviderHistory', { accountId, confirm: true });
+
+  const { port } = await testServer(other.services);
+  const dir = tempFolder();
+  symlinkSync(other.services.paths.data, join(dir, 'company-2'));
+  host.app.companies = { dir, first: paths.data };
+  host.app.dataDir = paths.data;
+  writeRuntimeJson(other.services.paths.data, port, personToken as AppToken);
+  const works = vi.spyOn(other.services.turns, 'activity');
+  works.mockReturnValue([{ agentId: other.mara, runId: 'run_1', startedAt: 0, engine: 'claude' }] as never);
+  other.services.accounts.save(other.services.accounts.blank('claude', { label: 'Ours', home: `${home}-else` }));
+  expect(await purge()).toMatchObject({ purged: true });
+  other.services.accounts.save(other.services.accounts.blank('claude', { label: 'Ours', home }));
+  await expect(purge()).rejects.toThrow('another company on this PC, has Max too');
+  works.mockImplementation(() => expect.fail('busy'));
+  await expect(purge()).rejects.toThrow('may be at work with it');
+  works.mockReturnValue([]);
+  expect(await purge()).toMatchObject({ purged: true });
+  expect(purgeHistories).toHaveBeenCalledTimes(2);
 });

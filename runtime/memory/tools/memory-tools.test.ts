@@ -35,6 +35,7 @@ test('a note is written, replaced by its title or its path, pinned, read and for
   const path = `${folder}/pinned/tone.md`;
   expect(JSON.parse(await write({ title: 'TÓNE', pinned: true }))).toEqual({ ok: true, path, outcome: 'updated' });
   expect(JSON.parse(await write({ title: 'Mails', source: 'human', path }))).toMatchObject({ path });
+  expect(await write({ path, folder: 'company' })).toBe('With path I leave out folder.');
   expect((await call('memory.read', { path })).text).toMatch(
     /^Mails \(preference · [\d-]{10} · human\)\nFor mails\n\nDana likes/,
   );

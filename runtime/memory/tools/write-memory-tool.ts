@@ -85,6 +85,7 @@ export const writeMemoryTool = defineTool({
     'Keeps one thing a later turn of mine would otherwise not think of – a fact, a wish of the person, a way that worked or failed here – as a short dated note, findable at once. Its description is the hint my later self gets: when it matters and what it changes, in the words such a request would carry. A way of working that needs more than a few lines is a skill (skills.save). The same title in a folder updates that file, and the answer shows what no longer stands there. All else stays beside it: a note that I correct under a new title I name by its path.',
   direct: ['always'],
   fields,
+  beside: { path: { not: ['folder'] } },
   category: 'think',
   does: 'adds',
   shows: 'theirs',

@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import type { TaskView } from '../../../common/records/task.ts';
 import { dayMs } from '../../../common/time/durations.ts';
+import { sampleTask } from '../../../tests/support/sample-task.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
 
 test('a token proves its person until the device or the access is taken away', async () => {
@@ -45,7 +46,9 @@ test('revoking hands back chats, tasks and reports, and goes on past a step that
     { id: 'ask', ...ask },
   ] as unknown as TaskView[];
   const finish = vi.fn((id: string) => (id === 'broken' ? expect.fail('disk full') : held[1]!));
-  const { people, agents, chats, log } = await testServices({ tasks: { list: () => held, finish } });
+  const { people, agents, chats, log } = await testServices({
+    tasks: { repo: { every: () => held } as never, finish },
+  });
   const boss = people.save({ name: 'Boss' });
   const { id } = people.save({ name: 'Pia', managerId: boss.id });
   const report = people.save({ name: 'Max', managerId: id });
@@ -61,6 +64,18 @@ test('revoking hands back chats, tasks and reports, and goes on past a step that
     { action: 'chat_removed', details: { conversationId: chat.id } },
   ]);
   expect(log.problems()).toEqual(['offboarding: returning a task failed']);
+});
+
+test('all open work of a person who goes is handed back, however much it is', async () => {
+  const { people, tasks, db } = await testServices();
+  const { id } = people.save({ name: 'Pia' });
+  db.tx(() => {
+    for (let n = 0; n < 1005; n++)
+      tasks.repo.insert(sampleTask(`task${n}`, { assigneeKind: 'human', assigneeId: id, createdBy: 'human' }));
+  });
+  people.revoke(id);
+  expect(tasks.repo.every({ assigneeId: id })).toEqual([]);
+  expect(tasks.repo.every({ status: ['open'] })).toHaveLength(1005);
 });
 
 test('the reports of a person whose own manager is archived move to the top', async () => {

@@ -19,13 +19,7 @@ export function eachFor({ log }: Services, personId: string) {
 
 function heldTasks({ tasks, log }: Services, personId: string): Task[] {
   const list = () =>
-    tasks.list({
-      assigneeKind: 'human',
-      assigneeId: personId,
-      status: openStatuses,
-      includeSteps: true,
-      limit: 1000,
-    });
+    tasks.repo.every({ assigneeKind: 'human', assigneeId: personId, status: openStatuses, includeSteps: true });
   return guarded(log, 'offboarding: returning a task failed', list, { personId }) ?? [];
 }
 

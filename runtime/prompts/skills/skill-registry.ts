@@ -2,6 +2,7 @@ import { rmSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { attempt } from '../../../common/attempt.ts';
 import { OstrelError, throwBadRequest, throwNotFound } from '../../../common/errors.ts';
+import { meantBy, severalText } from '../../../common/named.ts';
 import type { Agent } from '../../../common/records/agent.ts';
 import type { Mode } from '../../../common/records/mode.ts';
 import type { OpenedSkill, SkillInfo } from '../../../common/records/skill.ts';
@@ -113,15 +114,30 @@ export class SkillRegistry {
     return this.reread(saveSkill(this.services, input), input.ownerAgentId);
   }
 
-  remove(name: string): void {
+  /** `said` is its name, or the id of one copy. A shipped or imported copy beside the person's own stays. */
+  remove(said: string): void {
     this.invalidate();
-    const skill = this.visible().get(name) ?? throwNotFound(`Skill '${name}'`);
-    if (skill.readOnly) {
+    const copies = this.#copies.all();
+    const meant = meantBy(
+      said,
+      copies.filter(({ readOnly }) => !readOnly),
+      ({ name }) => name,
+    );
+    if (meant.is === 'several') {
       throwBadRequest(
-        `Skill '${name}' is built in or imported from another tool's folder; change a copy in <workspace>/skills instead.`,
+        severalText(
+          said,
+          meant.things.map(({ id, path }) => ({ id, name: path })),
+        ),
       );
     }
-    rmSync(skill.path, { recursive: true, force: true });
+    if (meant.is === 'none') {
+      if (!copies.some(({ id, name }) => id === said || name === said)) throwNotFound('Skill', { name: said });
+      throwBadRequest(
+        `Skill '${said}' is built in or imported from another tool's folder; change a copy in <workspace>/skills instead.`,
+      );
+    }
+    rmSync(meant.thing.path, { recursive: true, force: true });
     this.#copies.drop();
   }
 

@@ -14,6 +14,7 @@ import { externalSendOnly, externalTrusted } from '../../org/external/external-a
 import type { Services } from '../../services.ts';
 import { externalChatView } from '../callers/chat-caller.ts';
 import { requireExternal } from '../callers/who-calls.ts';
+import { checkReplyTo } from '../chats/messages/agent-line.ts';
 import { readAttachments } from '../chats/messages/line-params.ts';
 import type { Handler } from '../registrar.ts';
 import { checkLineRate, externalLimits } from './external-limits.ts';
@@ -78,8 +79,7 @@ async function readContent(services: Services, chatId: string, params: LineParam
   });
   if (!body.trim() && attachments.length === 0) rejectParam('body', 'text or an attachment');
   const { replyTo } = params;
-  if (replyTo && services.chats.message(replyTo)?.conversationId !== chatId)
-    rejectParam('replyTo', 'a message of this chat');
+  checkReplyTo(services, chatId, replyTo);
   return { body, attachments, replyTo };
 }
 

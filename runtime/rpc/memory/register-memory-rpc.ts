@@ -1,5 +1,4 @@
 import { dropUndefined } from '../../../common/columns.ts';
-import { throwNotFound } from '../../../common/errors.ts';
 import { rejectParam } from '../../../common/fields/params.ts';
 import { humanId } from '../../../common/ids.ts';
 import { knowledgeMethods } from '../../../common/methods/knowledge.ts';
@@ -26,8 +25,6 @@ const writeSkill: Handler<'skills.save'> = ({ name, description, body, ownerAgen
 };
 
 const deleteSkill: Handler<'skills.delete'> = ({ name }, { services: { skills, bus } }) => {
-  skills.invalidate();
-  if (!skills.get(name)) throwNotFound('Skill', { name });
   skills.remove(name);
   bus.emit('skills.changed', {});
   return { ok: true };

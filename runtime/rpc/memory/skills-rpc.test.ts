@@ -14,6 +14,20 @@ test('a skill is saved, opened by its id and deleted; a shipped one stays', asyn
   expect(changes).toHaveLength(2);
 });
 
+test('of two agents’ skills of one name, the one that was meant is deleted', async () => {
+  const { services, mara, ben } = await testCompany();
+  const skill = { name: 'sums', description: 'Adds.', body: 'One' };
+  const save = (ownerAgentId: string) => callMethod(services, 'skills.save', { ...skill, ownerAgentId });
+  const [first, second] = [await save(mara), await save(ben)];
+  await expect(callMethod(services, 'skills.delete', { name: 'sums' })).rejects.toThrow('name one by id');
+  await callMethod(services, 'skills.delete', { name: second.id });
+  expect((await callMethod(services, 'skills.list', { every: true })).filter(({ name }) => name === 'sums')).toEqual([
+    first,
+  ]);
+  await callMethod(services, 'skills.delete', { name: 'sums' });
+  await expect(callMethod(services, 'skills.delete', { name: 'sums' })).rejects.toThrow('Skill not found');
+});
+
 test("deleting the company's version of a mode brings the shipped one back", async () => {
   const { services } = await testCompany();
   const saved = await callMethod(services, 'modes.save', { key: 'web', name: 'Ours', skills: ['tax'], workspace: '' });

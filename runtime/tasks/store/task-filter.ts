@@ -28,7 +28,7 @@ export interface TaskFilter {
   completedBefore?: number;
   newest?: boolean;
   olderThan?: Pick<Task, 'createdAt' | 'id'>;
-  /** 200 when it isn't said, and never more than 1000: `skip` reads on. */
+  /** 200 when it isn't said, and never more than 1000: `skip` reads on, and `TasksRepo.every` to the end. */
   limit?: number;
   /** How many of the list were read before. */
   skip?: number;
@@ -53,7 +53,7 @@ export function inOrder(order: readonly TaskRank[]): string {
 const lastGiver = "json_extract(t.ledger, '$.givers[#-1]')";
 const finishTime = 'COALESCE(t.completed_at, t.updated_at)';
 const defaultLimit = 200;
-const maxLimit = 1000;
+export const maxListed = 1000;
 
 /** The statement that lists by a filter; `match` asks the index for what the filter searches. */
 export function listQuery(filter: TaskFilter, match?: string): { sql: string; params: SqlValue[] } {
@@ -117,7 +117,7 @@ export function listQuery(filter: TaskFilter, match?: string): { sql: string; pa
   const order = orderOf({ completedSince, givenBy, newest });
   return {
     sql: `SELECT t.* FROM tasks t WHERE ${conditions.join(' AND ')} ORDER BY ${order}, t.rowid LIMIT +? OFFSET +?`,
-    params: [...params, clamp(Math.floor(limit ?? defaultLimit), 1, maxLimit), skip ?? 0],
+    params: [...params, clamp(Math.floor(limit ?? defaultLimit), 1, maxListed), skip ?? 0],
   };
 }
 

@@ -32,7 +32,15 @@ import type { NewTask } from '../work/changes/create-task.ts';
 import { findTask, questTarget } from './find-task.ts';
 import { checklistFrom, handOverPoints } from './hand-over-points.ts';
 import { openTodosBeside, personTimeCheck, withTheirWords } from './person-time-check.ts';
-import { checkDoneWhen, readOwner, readTime, readWait, refuseDayLength, refuseQuestTime } from './read-arguments.ts';
+import {
+  checkDoneWhen,
+  readOwner,
+  readTime,
+  readWait,
+  refuseDayLength,
+  refuseIdleEffort,
+  refuseQuestTime,
+} from './read-arguments.ts';
 import { askedPerson, readAsk } from './read-ask.ts';
 import { type AddArgs, addFields } from './task-arguments.ts';
 import { reachOfNew } from './task-reach.ts';
@@ -76,7 +84,7 @@ async function addTask(context: ToolContext, args: AddArgs): Promise<JsonObject 
   if ('same' in found) return taskResult(context, found.same, { already: true });
   const { owner, followUp, input, timeFrom } = found;
   const { askingLine, asker } = whoAsked(context);
-  const route = effort && owner !== agent.id ? { effort } : undefined;
+  const route = effort && { effort };
   const task = await services.tasks.createTo({ ...input, assignedBy: asker }, owner, { route });
   if (owner === teamWord) await services.tasks.placed(task.id, route, agent.id);
   if (askingLine && !standsInRoom(services, askingLine, rootTaskId(task)))
@@ -116,6 +124,7 @@ function readNew(context: ToolContext, args: AddArgs): ReadTask | { same: string
     throwBadRequest(
       'An ask is how a person answers: for names a person. A colleague gets the question as a to-do without ask.',
     );
+  refuseIdleEffort(args.effort, owner === agent.id ? undefined : owner);
   const questId = isNewQuest ? undefined : questTarget(context, args.quest);
 
   const beside = isHumanId(owner) && !isNewQuest ? openTodosBeside(services, owner, questId) : [];

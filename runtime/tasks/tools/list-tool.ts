@@ -33,7 +33,7 @@ import { type OpenWork, similarOpenWork } from '../similar/similar-open-work.ts'
 import type { TaskFilter } from '../store/task-filter.ts';
 import { looseTodos, openRoots, ownQuestIds } from '../store/work-queries.ts';
 import { findTask } from './find-task.ts';
-import { isMe, readOwner, refuseBeside } from './read-arguments.ts';
+import { isMe, readOwner } from './read-arguments.ts';
 
 const threadLength = 30;
 const endedDays = 14;
@@ -58,6 +58,7 @@ export const listTasksTool = defineTool({
     'Shows the work as it stands: my quests one line each, or one quest or to-do whole. With an id I see every to-do in it, for me, my colleagues and the person, with who, when and since when, and its thread. What I gave away is no longer mine: given shows it, with who has it and how it stands.',
   direct: ['always'],
   fields,
+  beside: { id: { only: ['who'] } },
   category: 'read',
   does: 'reads',
   shows: 'theirs',
@@ -67,7 +68,7 @@ export const listTasksTool = defineTool({
   run(args, context) {
     const { id, skip, ...wishes } = args;
     if (id?.trim()) {
-      refuseBeside('id', { ...wishes, who: isMe(wishes.who) ? undefined : wishes.who, skip });
+      if (!isMe(wishes.who)) throwBadRequest('With id I leave out who.');
       return taskCardView(context, findTask(context, id));
     }
     const { services, agent, reader } = context;

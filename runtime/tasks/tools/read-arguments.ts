@@ -78,11 +78,10 @@ export function refuseDayLength(): never {
   throwBadRequest('A day without a clock has no length; I give a length with a clock time.');
 }
 
-/** Refuses what a call says beside a field with which it can't be heeded: the agent would think that it was. */
-export function refuseBeside(field: string, others: Readonly<Record<string, unknown>>): void {
-  const isSaid = (value: unknown) => (typeof value === 'string' ? value.trim() !== '' : Boolean(value));
-  const said = Object.keys(others).filter((name) => isSaid(others[name]));
-  if (said.length > 0) throwBadRequest(`With ${field} I leave out ${said.join(', ')}.`);
+/** An effort goes along with work that an agent is given. */
+export function refuseIdleEffort(effort: string | undefined, newOwner: string | undefined): void {
+  if (effort && (newOwner === undefined || isHumanId(newOwner)))
+    throwBadRequest('effort goes with work that I give a colleague: for names them. My own is set by model.set.');
 }
 
 /** Whoever names nobody means themselves, too. */

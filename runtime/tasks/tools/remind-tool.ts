@@ -26,7 +26,6 @@ import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
 import { memberDisplayName, personName } from '../../visibility/member-names.ts';
 import { findTask, turnTask } from './find-task.ts';
 import { planLook, shortestGap, tooOftenToLook } from './looks-in-a-row.ts';
-import { refuseBeside } from './read-arguments.ts';
 import { timeDescription } from './task-arguments.ts';
 
 /** Or each turn of a routine might begin another one. */
@@ -56,6 +55,7 @@ export const remindTool = defineTool({
     'Sends me my own note at a time, once or repeating, in the words I want to read then. It arrives with the quest\'s open to-dos under it. To wait until a moment I set a note once and end my turn; the note wakes me. A to-do of the person rings them at its time without one. Every "later" I promise stands as a note before I end with <idle/>. A quest or standalone to-do left without a note is brought up the next morning, and again once something about it has changed (except standalone to-dos that are paused or waiting on another task).',
   direct: ['always'],
   fields,
+  beside: { list: { only: ['all'] }, cancel: { only: [] } },
   category: 'think',
   does: 'adds',
   shows: 'theirs',
@@ -65,11 +65,8 @@ export const remindTool = defineTool({
   describe: ({ list, cancel, text = '' }) =>
     reversibleEffect(list ? 'List my notes' : cancel ? `Cancel note ${cancel}` : `Note: ${brief(text, 60)}`, cancel),
   run({ list, all, cancel, ...note }, context) {
-    if (list) refuseBeside('list', { cancel, ...note });
     if (list) return listReminders(context, all);
-    if (!cancel?.trim()) return addReminder(context, note);
-    refuseBeside('cancel', note);
-    return cancelReminder(context, cancel.trim());
+    return cancel?.trim() ? cancelReminder(context, cancel.trim()) : addReminder(context, note);
   },
 });
 

@@ -271,6 +271,20 @@ test('every wish narrows a list, whichever others stand beside it; what cannot b
   );
 });
 
+test('an effort is taken with work that a colleague gets, and refused beside any other', async () => {
+  const { services, call } = await setUp();
+  const refused = async (name: string, args: JsonObject) =>
+    expect((await call(name, { ...args, effort: 'high' })).text).toContain('effort goes with work that I give');
+  await refused('tasks.add', { title: 'Paint the door' });
+  await refused('tasks.add', { title: 'Paint the door', for: 'person' });
+  expect(services.tasks.list()).toEqual([]);
+  const { taskId } = JSON.parse((await call('tasks.add', { title: 'Paint the door' })).text);
+  await refused('tasks.update', { id: taskId, title: 'Paint both doors' });
+  expect(services.tasks.require(taskId).title).toBe('Paint the door');
+  const given = { id: taskId, for: 'Ida', doneWhen: 'It is blue', effort: 'high' };
+  expect((await call('tasks.update', given)).isError).toBeFalsy();
+});
+
 test("the person's to-dos are listed with their times", async () => {
   const { services, call } = await setUp();
   const at = Date.parse('2027-01-13T09:00:00Z');

@@ -26,7 +26,15 @@ import { closeTask } from './close-task.ts';
 import { currentTask, findTask, questTarget } from './find-task.ts';
 import { changedChecklist, handOverPoints } from './hand-over-points.ts';
 import { personTimeCheck, withTheirWords } from './person-time-check.ts';
-import { checkDoneWhen, readOwner, readTime, readWait, refuseDayLength, refuseQuestTime } from './read-arguments.ts';
+import {
+  checkDoneWhen,
+  readOwner,
+  readTime,
+  readWait,
+  refuseDayLength,
+  refuseIdleEffort,
+  refuseQuestTime,
+} from './read-arguments.ts';
 import { type UpdateArgs, updateFields } from './task-arguments.ts';
 import { reachOfUpdate } from './task-reach.ts';
 import { taskResult } from './task-result.ts';
@@ -128,6 +136,7 @@ function checkUpdate(context: ToolContext, task: TaskView, args: UpdateArgs): Ch
   if (finished) throwBadRequest(finished);
   const owner = args.for?.trim() ? readOwner(context, args.for) : holderOf(task);
   const newOwner = owner === holderOf(task) ? undefined : owner;
+  refuseIdleEffort(args.effort, newOwner);
   const time = readTime(context, 'at', args.at);
   if (isQuest(task) && (time || minutes !== undefined)) refuseQuestTime();
   const questId = args.quest === undefined ? task.parentId : questTarget(context, args.quest);

@@ -10,3 +10,22 @@ export function checkArguments({ name, inputSchema }: ToolDefinition, given: unk
   if (problems.length === 0 && isPlainObject(args)) return args;
   throwBadRequest([`Invalid arguments for ${name}:`, ...problems.map((line) => `- ${line}`)].join('\n'));
 }
+
+export function refuseUnheeded({ beside = {} }: ToolDefinition, args: JsonObject): void {
+  const said = Object.keys(args).filter((name) => isSaid(args[name]));
+  for (const name of said) {
+    const heeded = beside[name];
+    if (!heeded) continue;
+    const others = said.filter((other) => other !== name);
+    const unheeded = others.filter((other) =>
+      'only' in heeded ? !heeded.only.includes(other) : heeded.not.includes(other),
+    );
+    if (unheeded.length > 0) throwBadRequest(`With ${name} I leave out ${unheeded.join(', ')}.`);
+  }
+}
+
+/** Models also send what says nothing, such as "" or an empty list. */
+function isSaid(value: unknown): boolean {
+  if (typeof value === 'string') return value.trim() !== '';
+  return Array.isArray(value) ? value.length > 0 : Boolean(value);
+}

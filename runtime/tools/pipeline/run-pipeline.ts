@@ -28,7 +28,7 @@ import { errorResult, type ToolCallResult, toToolResult, withLine } from '../too
 import { waitAfterStep } from '../waits/wait-after-step.ts';
 import { readWaitFor, type WaitFor, waitForNeeds } from '../waits/wait-for.ts';
 import { CallJournal } from './call-journal.ts';
-import { checkArguments } from './check-arguments.ts';
+import { checkArguments, refuseUnheeded } from './check-arguments.ts';
 import { inNames } from './in-names.ts';
 import { maskArguments, maskResult } from './masking.ts';
 import { outsideStepRefusal } from './outside-step.ts';
@@ -78,6 +78,7 @@ async function runSteps(call: ToolCall, journal: CallJournal): Promise<ToolCallR
   const isForPeople = tool.does === 'adds';
   journal.args = isForPeople ? maskStrings(masked, (text) => withWholeLinks(services, context.runId, text)) : masked;
   const { args: written, device, waitFor } = splitAddedArguments(tool, journal.args);
+  refuseUnheeded(tool, written);
   // Another PC has another home.
   const args = device === undefined ? withHomePaths(tool, written, services.outside.home) : written;
   const wait = readWaitFor(waitFor, tool, args, context, device !== undefined);

@@ -67,7 +67,7 @@ function SkillsSection({ readable }: { readable: boolean }) {
     (a, b) => sources.indexOf(a.source) - sources.indexOf(b.source) || a.name.localeCompare(b.name),
   );
 
-  async function remove({ name }: SkillInfo): Promise<void> {
+  async function remove({ id, name }: SkillInfo): Promise<void> {
     const question = {
       title: `Delete ${skillLabel(name)}?`,
       body: 'Its folder is deleted.',
@@ -75,7 +75,7 @@ function SkillsSection({ readable }: { readable: boolean }) {
       danger: true,
     };
     if (!(await confirmDialog(question))) return;
-    await runOrNotify(() => rpc.call('skills.delete', { name }), 'Could not delete');
+    await runOrNotify(() => rpc.call('skills.delete', { name: id }), 'Could not delete');
     await reload();
   }
 

@@ -45,7 +45,7 @@ export async function exportAgent({ id, name }: Agent): Promise<void> {
     const choice = { includeLines: along.includes('lines'), includeKnowledge: along.includes('notes') };
     const file = await rpc.call('agents.export', { id, ...choice });
     await saveStoredFile(file);
-    if (!isPcWindow) showToast({ title: 'Exported', body: file.name });
+    if (file.note || !isPcWindow) showToast({ title: 'Exported', body: file.note ?? file.name });
   }, 'Could not export');
 }
 

@@ -31,8 +31,9 @@ export async function postAgentLine(
   }
   refusePersonsOnly(sent, "an agent's");
   const params = readFields(agentLineFields, sent);
-  const { body } = params;
+  const { body, replyTo } = params;
   if (!body.trim()) rejectParam('body', 'text');
+  checkReplyTo(services, conversationId, replyTo);
 
   const turns = services.turns.activity();
   const line = sendWithTodos(services, {
@@ -42,11 +43,17 @@ export async function postAgentLine(
     attachments: await readAttachments(services, conversationId, params.attachments),
     mentions: params.mentions,
     ...readLineLevel(params),
-    replyTo: params.replyTo,
+    replyTo,
     runId: turns.find((turn) => turn.agentId === agentId && !turn.split)?.runId,
   });
   const repair = blockErrorLines(body);
   return repair.length > 0 ? { ...line, repair } : line;
+}
+
+/** Of programs. A person's own words are sent all the same, when what they answer was deleted meanwhile. */
+export function checkReplyTo({ chats }: Pick<Services, 'chats'>, conversationId: string, replyTo?: string): void {
+  if (replyTo && chats.message(replyTo)?.conversationId !== conversationId)
+    rejectParam('replyTo', 'a message of this chat');
 }
 
 export function refusePersonsOnly(sent: Params, whose: "an agent's" | "a script's"): void {

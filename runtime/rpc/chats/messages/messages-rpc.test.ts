@@ -61,6 +61,8 @@ test('a bad line is refused by its parameter, and nothing is posted', async () =
     [{ speech: { source: 'other' } }, 'expected source endpoint'],
     [{ authorId: ben }, '"params.authorId"'],
     [{ model: 'big' }, `"model": expected no value on an agent's line`, callers.agent(ben)],
+    [{ replyTo: 'gone' }, 'a message of this chat', callers.agent(ben)],
+    [{ replyTo: 'gone' }, 'a message of this chat', callers.script],
     [{}, 'This agent is archived or gone.', callers.agent('nobody')],
   ];
   for (const [params, text, scope] of refusals)

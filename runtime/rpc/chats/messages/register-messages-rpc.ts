@@ -46,7 +46,7 @@ import { type Handler, registrar } from '../../registrar.ts';
 import { emptySentDraft } from '../../system/drafts.ts';
 import { postColleagueLine } from '../colleagues/post-colleague-line.ts';
 import { readChatSecretIds } from '../read-chat-secret-ids.ts';
-import { postAgentLine, refusePersonsOnly } from './agent-line.ts';
+import { checkReplyTo, postAgentLine, refusePersonsOnly } from './agent-line.ts';
 import { readAttachments, readLineLevel } from './line-params.ts';
 
 const stopMessages: Handler<'messages.stop'> = async (params, context) => {
@@ -227,7 +227,10 @@ async function postLine(params: ParamsOf<'messages.send'>, context: RpcContext):
   const chat = services.chats.require(params.conversationId);
   const agentId = callingAgentId(scope);
   if (agentId) return postAgentLine(services, chat.id, agentId, sentOf(params));
-  if (isScript(scope)) refusePersonsOnly(sentOf(params), "a script's");
+  if (isScript(scope)) {
+    refusePersonsOnly(sentOf(params), "a script's");
+    checkReplyTo(services, chat.id, params.replyTo);
+  }
 
   // Everything is read before a call is joined: a refused line must not leave one running.
   const author = personOfCall(context);

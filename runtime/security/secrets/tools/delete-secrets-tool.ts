@@ -19,6 +19,7 @@ export const deleteSecretsTool = defineTool({
     route: secretFields.routeFilter,
     all: is.boolean.schema({ enum: [true] }).maybe(),
   },
+  beside: { ids: { only: [] }, route: { only: [] } },
   category: 'delete',
   does: 'changes',
   shows: 'theirs',

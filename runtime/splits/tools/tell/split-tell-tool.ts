@@ -49,6 +49,7 @@ export const splitTellTool = defineTool({
     effort: is.oneOf(effortLevels).maybe(),
     temperature: is.number(0, 2).maybe(),
   },
+  beside: { stop: { only: ['to', 'groupId'] } },
   category: 'think',
   does: 'adds',
   shows: 'theirs',
@@ -63,7 +64,7 @@ export const splitTellTool = defineTool({
     const message = { ...args, text: args.text?.trim() || undefined };
     if (args.to === 'origin') return tellOrigin(message, context);
     const stopsAll = args.to === 'all' && args.stop && !context.split && !args.groupId;
-    return stopsAll ? stopEveryGroup(message, context) : tellParts(message, context);
+    return stopsAll ? stopEveryGroup(context) : tellParts(message, context);
   },
 });
 
@@ -101,9 +102,7 @@ function labelOf({ idx, title }: SplitFacts): string {
   return `#${idx} “${brief(title, 80)}”`;
 }
 
-function stopEveryGroup({ text, ...settings }: TellArgs, context: ToolContext) {
-  const { services, agent } = context;
-  if (text || hasSettings(settings)) return errorResult('Stopping every group takes stop alone.');
+function stopEveryGroup({ services, agent }: ToolContext) {
   const groups = services.splits
     .list({ agentId: agent.id, active: true })
     .filter((group) => group.thread === mainThread && isOpenNow(services, group));

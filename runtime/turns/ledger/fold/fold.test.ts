@@ -65,6 +65,7 @@ test('a restore shows the originals within its allowance, and keeps only so much
   past('Go on with it');
   const call = tools();
   await call('context.fold', { hide: ['t2', 't3'] });
+  expect(await call('context.restore', { ids: ['t2', 't3'], from: 9 })).toContain('with it I name one id');
   const answer = await call('context.restore', { ids: ['t2', 'x9', 't3', 't3', 't4'], keep: true });
   expect(answer.replace(/(.)\1{99,}/g, '$1…').split('\n')).toEqual([
     'Restored t2, t3 – kept in my context for the next 3 turns.',

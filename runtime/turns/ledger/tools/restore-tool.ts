@@ -21,6 +21,8 @@ export const restoreTool = defineTool({
   does: 'reads',
   shows: 'theirs',
   needs: {},
+  refusedNow: (_, { ids, from }) =>
+    from && ids.length > 1 ? 'from says where one text goes on: with it I name one id.' : undefined,
   refusedToGuests: guestsContext,
   describe: ({ ids, keep }) => reversibleEffect(`Restore ${ids.slice(0, 5).join(', ')}${keep ? ' (keep)' : ''}`),
   async run(request, context) {
