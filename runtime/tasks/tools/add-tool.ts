@@ -32,15 +32,7 @@ import type { NewTask } from '../work/changes/create-task.ts';
 import { findTask, questTarget } from './find-task.ts';
 import { checklistFrom, handOverPoints } from './hand-over-points.ts';
 import { openTodosBeside, personTimeCheck, withTheirWords } from './person-time-check.ts';
-import {
-  checkDoneWhen,
-  readOwner,
-  readTime,
-  readWait,
-  refuseDayLength,
-  refuseIdleEffort,
-  refuseQuestTime,
-} from './read-arguments.ts';
+import { checkDoneWhen, readOwner, readTime, readWait, refuseDayLength, refuseQuestTime } from './read-arguments.ts';
 import { askedPerson, readAsk } from './read-ask.ts';
 import { type AddArgs, addFields } from './task-arguments.ts';
 import { reachOfNew } from './task-reach.ts';
@@ -124,7 +116,6 @@ function readNew(context: ToolContext, args: AddArgs): ReadTask | { same: string
     throwBadRequest(
       'An ask is how a person answers: for names a person. A colleague gets the question as a to-do without ask.',
     );
-  refuseIdleEffort(args.effort, owner === agent.id ? undefined : owner);
   const questId = isNewQuest ? undefined : questTarget(context, args.quest);
 
   const beside = isHumanId(owner) && !isNewQuest ? openTodosBeside(services, owner, questId) : [];

@@ -271,14 +271,11 @@ test('every wish narrows a list, whichever others stand beside it; what cannot b
   );
 });
 
-test('an effort is taken with work that a colleague gets, and refused beside any other', async () => {
+test('an effort goes with work that a colleague gets, and is refused where nobody gets any', async () => {
   const { services, call } = await setUp();
   const refused = async (name: string, args: JsonObject) =>
     expect((await call(name, { ...args, effort: 'high' })).text).toContain('effort goes with work that I give');
-  await refused('tasks.add', { title: 'Paint the door' });
-  await refused('tasks.add', { title: 'Paint the door', for: 'person' });
-  expect(services.tasks.list()).toEqual([]);
-  const { taskId } = JSON.parse((await call('tasks.add', { title: 'Paint the door' })).text);
+  const { taskId } = JSON.parse((await call('tasks.add', { title: 'Paint the door', effort: 'high' })).text);
   await refused('tasks.update', { id: taskId, title: 'Paint both doors' });
   expect(services.tasks.require(taskId).title).toBe('Paint the door');
   const given = { id: taskId, for: 'Ida', doneWhen: 'It is blue', effort: 'high' };
