@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { humanId } from '../../common/ids.ts';
+import { hourMs } from '../../common/time/durations.ts';
 import { toolsOf } from '../../tests/support/call-tool.ts';
 import { settled, testTurns } from '../../tests/support/test-turns.ts';
 import { storedSource } from '../memory/words/said-by.ts';
@@ -117,6 +118,23 @@ test('a colleague’s turn is told nothing that was said in its chat before they
     expect(JSON.stringify(input)).toContain('Is it paid?');
     await end('No idea <idle/>');
   }
+});
+
+test('a quiet line that a colleague’s turn may not hear still comes to the agent as news', async () => {
+  const { services, chat, say, next, pass, mara, ann } = await testTurns();
+  const room = chat([mara]);
+  say(room, 'Prepare the offer for Bob, too', { silent: true });
+  services.clock.advance(1000);
+  services.chats.setMembers(room, { add: [ann] }, humanId);
+  say(room, 'What is this about?', { authorId: ann });
+  const anns = await next();
+  expect(JSON.stringify(anns.input)).not.toContain('offer for Bob');
+  await anns.end('No idea <idle/>');
+  await pass(hourMs);
+  const [{ text } = {}] = (await next()).input as { text?: string }[];
+  expect(text).toMatch(/^Quiet lines arrived here/);
+  // Not among what it has dealt with.
+  expect(text).toMatch(/I have read \S+ #2, #3 before.*\n.*offer for Bob/);
 });
 
 test('an agent of the owner’s private space tells colleagues nothing of what it keeps', async () => {
