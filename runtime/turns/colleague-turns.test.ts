@@ -137,6 +137,17 @@ test('a quiet line that a colleague’s turn may not hear still comes to the age
   expect(text).toMatch(/I have read \S+ #2, #3 before.*\n.*offer for Bob/);
 });
 
+test('what others said before an agent went on for a colleague is in its own context, too', async () => {
+  const { chat, say, next, ben, mara, ann } = await testTurns();
+  const room = chat([ben, mara], { people: [ann] });
+  say(room, '@Ben The bonus is 4711', { mentions: [ben] });
+  await (await next()).end('Ok <idle/>');
+  say(room, '@Mara What is this about?', { authorId: ann, mentions: [mara] });
+  await (await next()).end('A bonus <idle/>');
+  say(room, '@Mara Pay it', { mentions: [mara] });
+  expect(JSON.stringify((await next()).input)).toMatch(/4711.*Ok.*What is this about.*Pay it/);
+});
+
 test('an agent of the owner’s private space tells colleagues nothing of what it keeps', async () => {
   const { services, annsChat, ownersChat, say, ann, mara, next, toolsOfTurn } = await withColleague();
   const { id: home } = services.agents.spaces.save({ name: 'Home', kind: 'private' });
