@@ -120,22 +120,25 @@ test('a colleague’s turn is told nothing that was said in its chat before they
   }
 });
 
-test('a quiet line that a colleague’s turn may not hear still comes to the agent as news', async () => {
-  const { services, chat, say, next, pass, mara, ann } = await testTurns();
-  const room = chat([mara]);
-  say(room, 'Prepare the offer for Bob, too', { silent: true });
-  services.clock.advance(1000);
-  services.chats.setMembers(room, { add: [ann] }, humanId);
-  say(room, 'What is this about?', { authorId: ann });
-  const anns = await next();
-  expect(JSON.stringify(anns.input)).not.toContain('offer for Bob');
-  await anns.end('No idea <idle/>');
-  await pass(hourMs);
-  const [{ text } = {}] = (await next()).input as { text?: string }[];
-  expect(text).toMatch(/^Quiet lines arrived here/);
-  // Not among what it has dealt with.
-  expect(text).toMatch(/I have read \S+ #2, #3 before.*\n.*offer for Bob/);
-});
+test.each(['colleague', 'script'])(
+  'a quiet line that a turn for a %s may not hear still comes as news',
+  async (who) => {
+    const { services, chat, say, next, pass, mara, ann } = await testTurns();
+    const room = who === 'script' ? openDirectChat(services, humanId, mara) : chat([mara]);
+    say(room, 'Prepare the offer for Bob, too', { silent: true });
+    services.clock.advance(1000);
+    if (who === 'colleague') services.chats.setMembers(room, { add: [ann] }, humanId);
+    say(room, 'What is this about?', who === 'script' ? { meta: { via: 'script' } } : { authorId: ann });
+    const others = await next();
+    expect(JSON.stringify(others.input)).not.toContain('offer for Bob');
+    await others.end('No idea <idle/>');
+    await pass(hourMs);
+    const [{ text } = {}] = (await next()).input as { text?: string }[];
+    expect(text).toMatch(/^Quiet lines arrived here/);
+    // Not among what it has dealt with.
+    expect(text).toMatch(/I have read \S+ (#2|#2, #3) before.*\n.*offer for Bob/);
+  },
+);
 
 test('what others said before an agent went on for a colleague is in its own context, too', async () => {
   const { chat, say, next, ben, mara, ann } = await testTurns();

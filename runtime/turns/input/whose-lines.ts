@@ -1,6 +1,6 @@
 // Lines that different people said may wait for an agent in one chat. A turn takes those of the people whom it is for, and
 // leaves the others to turns of theirs, whose wakes wait: nobody's order is done with less than their rights, or with more.
-import { isPersonId } from '../../../common/ids.ts';
+import { ownerEntryId } from '../../../common/ids.ts';
 import type { Message } from '../../../common/records/message.ts';
 import { dayMs } from '../../../common/time/durations.ts';
 import { isNewsFor, unreadTest } from '../../org/agent-texts/unread.ts';
@@ -11,6 +11,7 @@ import type { Services } from '../../services.ts';
 import type { Wake } from '../../tasks/wakes/wake.ts';
 import { colleagueReadsFrom } from '../../visibility/chat-access.ts';
 import { isColleague } from '../../visibility/colleague-ids.ts';
+import { outsiderReadsFrom } from '../../visibility/outsider-access.ts';
 import type { WokenBy } from '../../visibility/whose-words.ts';
 import { behindWake, speakersOf } from './speakers.ts';
 
@@ -35,11 +36,8 @@ export function linesForOthers(
   const isLate = lateTest(services, agentId, chatId);
   if (others.length === 0 && !isLate && !lines.some(isQuietLine)) return [];
   const words = own.flatMap((wake) => wordsWith(services, wake));
-  const cameAt = Math.max(
-    0,
-    ...words.map(({ id }) => (isPersonId(id) && colleagueReadsFrom(services.db, id, chatId)) || 0),
-  );
-  // No wake waits for a quiet line, and a turn for somebody who came later is not told of it.
+  const cameAt = Math.max(0, ...words.map(({ id }) => cameWhen(services, id, chatId)));
+  // No wake waits for a quiet line, and a turn for somebody who came later, or reads nothing here, is not told of it.
   const isQuietBefore = (line: Message) => line.createdAt < cameAt && isQuietLineFor(services, agentId, line);
   // Of the owner's lines, the first alone is named.
   const named = (seq: number) =>
@@ -51,6 +49,12 @@ export function linesForOthers(
     if (isQuietBefore(line)) return colleagues.length === 0 || !areOf(words, colleagues);
     return !areOf(words, colleagues) && (areOf(named(line.seq), colleagues) || isLate?.(line) === true);
   });
+}
+
+/** From when somebody reads the chat, as the turns for them do. */
+function cameWhen({ db }: Pick<Services, 'db'>, id: string, chatId: string): number {
+  if (!isColleague(id) || id === ownerEntryId) return 0;
+  return colleagueReadsFrom(db, id, chatId) ?? outsiderReadsFrom(db, id, chatId) ?? Infinity;
 }
 
 /** Which lines came from another PC before the wake that it sends for them. Nothing where no other PC does. */
