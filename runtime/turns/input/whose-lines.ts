@@ -1,5 +1,6 @@
 // Lines that different people said may wait for an agent in one chat. A turn takes those of the people whom it is for, and
 // leaves the others to turns of theirs, whose wakes wait: nobody's order is done with less than their rights, or with more.
+import { isPassedOnId } from '../../../common/chats/external-ids.ts';
 import { ownerEntryId } from '../../../common/ids.ts';
 import type { Message } from '../../../common/records/message.ts';
 import { dayMs } from '../../../common/time/durations.ts';
@@ -51,9 +52,10 @@ export function linesForOthers(
   });
 }
 
-/** From when somebody reads the chat, as the turns for them do. */
-function cameWhen({ db }: Pick<Services, 'db'>, id: string, chatId: string): number {
-  if (!isColleague(id) || id === ownerEntryId) return 0;
+/** From when somebody reads the chat, as the turns for them do. In a task's room these read all. */
+function cameWhen({ db, tasks }: Pick<Services, 'db' | 'tasks'>, id: string, chatId: string): number {
+  // Beside the owner's own line, what they pass on makes the turn nobody else's.
+  if (!isColleague(id) || isPassedOnId(id) || id === ownerEntryId || tasks.repo.get(chatId)) return 0;
   return colleagueReadsFrom(db, id, chatId) ?? outsiderReadsFrom(db, id, chatId) ?? Infinity;
 }
 
