@@ -260,6 +260,7 @@ test.each<[JsonObject, string]>([
   [{ action: 'cancel', ...seen, series: true }, 'I cancel one date at a time'],
   [{ action: 'change', ...seen, title: 'x', comment: 'I am ill' }, 'comment goes with cancel and answer'],
   [{ action: 'change', ...seen, with: ['a@b.org'], without: ['A@b.org'] }, 'a@b.org stands in with and in without.'],
+  [{ action: 'answer', ...seen, answer: 'declined', start: '+1h' }, 'start goes with create and change'],
   [{ action: 'create', id: 'cev_1', title: 'x', start: '+1h' }, 'id goes with change, cancel and answer'],
 ])('calendar.meeting %j writes nothing', async (args, text) => {
   const { call, given } = await open();
@@ -302,7 +303,7 @@ test.each<[JsonObject, CalendarEntry['meeting'], boolean]>([
   [{ action: 'create', title: 'Review', start: '2026-03-04 14:00' }, {}, false],
   [{ action: 'change', ...seen, notes: 'New' }, { response: 'organizer', ...withAnn }, true],
   [{ action: 'change', ...seen, notes: 'New' }, { response: 'organizer' }, false],
-  [{ action: 'cancel', ...seen }, { response: 'organizer', ...withAnn }, true],
+  [{ action: 'cancel', ...seen, title: 'Review', start: '+1h' }, { response: 'organizer', ...withAnn }, true],
   [{ action: 'answer', ...seen, answer: 'declined' }, { response: 'invited', organizer: 'ann@example.org' }, true],
 ])('calendar.meeting %j of %j says whether nobody was told: %s', async (args, facts, isSaid) => {
   for (const tellsOthers of [false, true]) {

@@ -24,6 +24,7 @@ import { entrySpan, entryView, staleText } from './entry-view.ts';
 import {
   calendarMaking,
   checkHeeded,
+  heededArgs,
   type MeetingArgs,
   meetingFields,
   readMeetingTime,
@@ -68,7 +69,7 @@ export const meetingTool = defineTool({
   // Its guests get a letter, about which its needs ask.
   reaches: 'nobody',
   describe(args, { services }) {
-    const { action, id, version: _, calendar, ...given } = args;
+    const { action, id, version: _, calendar, ...given } = heededArgs(args);
     return {
       summary: joined(' ', [
         `Calendar: ${action}`,

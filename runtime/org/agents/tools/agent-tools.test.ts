@@ -63,6 +63,7 @@ test('an agent that is hired for a colleague reports to them, and is not made th
   const call = toolsOf(services, mara);
   const hire = (args: JsonObject) => call('agents.create', { role: 'Assistant', managerId: ann, ...args });
   expect(await hire({ template: 'secretary' })).toMatchObject({ isError: true, text: /works for the owner alone/ });
+  expect(await hire({ template: 'secretary', managerId: mara })).toMatchObject({ isError: false });
   expect(await hire({ name: 'Nora' })).toMatchObject({ isError: false });
   expect(services.agents.list().filter(({ managerId }) => managerId === ann)).toMatchObject([{ name: 'Nora' }]);
 });
