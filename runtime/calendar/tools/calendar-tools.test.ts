@@ -260,6 +260,7 @@ test.each<[JsonObject, string]>([
   [{ action: 'cancel', ...seen, series: true }, 'I cancel one date at a time'],
   [{ action: 'change', ...seen, title: 'x', comment: 'I am ill' }, 'comment goes with cancel and answer'],
   [{ action: 'change', ...seen, with: ['a@b.org'], without: ['A@b.org'] }, 'a@b.org stands in with and in without.'],
+  [{ action: 'change', ...seen, title: 'x', calendar: 'other' }, 'an entry stays in its calendar'],
   [{ action: 'answer', ...seen, answer: 'declined', start: '+1h' }, 'start goes with create and change'],
   [{ action: 'create', id: 'cev_1', title: 'x', start: '+1h' }, 'id goes with change, cancel and answer'],
 ])('calendar.meeting %j writes nothing', async (args, text) => {

@@ -90,7 +90,7 @@ const heededBy = {
   calendar: ['create'],
 } as const satisfies Record<Exclude<keyof MeetingArgs, 'action'>, readonly MeetingArgs['action'][]>;
 
-const naming = ['title', 'where', 'allDay'];
+const naming = ['title', 'where', 'allDay', 'calendar'];
 const timing = ['start', 'end', 'minutes'];
 
 /** Beside its id, models also say what the entry is called and when it is. In an answer, a time would be another one that they offer. */

@@ -63,7 +63,7 @@ export const meetingTool = defineTool({
       readMeetingTime(args, hereAndNow(context));
       calendarFor(args, context.services);
     } else if (args.id && !args.version) return noVersion;
-    else checkChange(args, connectedEntry(args, context));
+    else checkChange(args, connectedEntry(args, context), context.services);
     return undefined;
   },
   // Its guests get a letter, about which its needs ask.
@@ -128,7 +128,13 @@ function checkNewMeeting({ title = '', start = '', without = [] }: MeetingArgs):
   if (!start.trim()) throwBadRequest('Give start.');
 }
 
-function checkChange({ action, answer }: MeetingArgs, { meeting }: CalendarEntry): void {
+function checkChange(
+  { action, answer, calendar }: MeetingArgs,
+  { meeting, sourceId }: CalendarEntry,
+  { calendarSources }: Services,
+): void {
+  if (calendar && ![sourceId, calendarSources.nameOf(sourceId)].includes(calendar))
+    throwBadRequest('Nothing was done: an entry stays in its calendar, and calendar names another one.');
   const isOrganizer = (meeting?.response ?? 'organizer') === 'organizer';
   if (action !== 'answer') {
     if (!isOrganizer) throwBadRequest("This is someone else's meeting: answer it (action answer).");
