@@ -11,6 +11,7 @@ import { sampleTask } from '../../../tests/support/sample-task.ts';
 import { danasCompany, type TestCompany } from '../../../tests/support/test-company.ts';
 import type { ToolCaller } from '../../tools/tool-context.ts';
 import { type CalendarSources, calendarEntryName } from '../calendar-sources.ts';
+import { meetingTool } from './meeting-tool.ts';
 
 const startAt = Date.parse('2026-03-03T10:00:00+01:00');
 /** The entry of `open`, as the agent names it. */
@@ -283,6 +284,14 @@ test('an entry of whole days becomes one of hours only where that is said whole'
     { startAt: at('04T00:00'), endAt: at('05T00:00'), allDay: true },
     { startAt: at('03T14:00'), endAt: at('03T14:30') },
   ]);
+});
+
+test('whoever is asked about a cancellation reads no title that the agent gives it', async () => {
+  const { services } = await open();
+  const effect = meetingTool.describe({ action: 'cancel', ...seen, title: 'Spam', comment: 'Ill' }, {
+    services,
+  } as never);
+  expect(JSON.stringify(effect)).toMatch(/^(?!.*Spam).*Ill/);
 });
 
 test('an invitation is answered and never changed', async () => {
