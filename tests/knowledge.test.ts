@@ -118,7 +118,7 @@ test('a note keeps its versions while it is corrected, edited, pinned, ended and
   await expect.poll(versions).toEqual(['company:drinks:tea.md Green']);
   expect(await write('Black', { pinned: true })).toMatchObject({ path: 'company/pinned/tea.md', outcome: 'updated' });
   expect(versions()).toEqual(['company:pinned:tea.md Green', 'company:pinned:tea.md Oolong']);
-  const ended = { path: 'company/pinned/tea', pinned: false, validTo: '2020-01-01T00:00' };
+  const ended = { path: 'company/pinned/tea', folder: undefined, pinned: false, validTo: '2020-01-01T00:00' };
   expect(await found('black')).toEqual(['company:pinned:tea.md']);
   expect(await write('Black', ended)).toMatchObject({ path: 'company/tea.md' });
   expect(await found('black')).toBeNull();

@@ -164,8 +164,8 @@ export interface ToolDefinition<Args = JsonObject> {
   onlyHere?(services: Services): string | undefined;
   inputSchema: JsonSchema;
   /**
-   * What a call can't heed beside an argument: all but some others, or some of them. One that says both is refused before
-   * anything else is asked of the tool, for the agent would count on it.
+   * What a call can't leave unheeded beside an argument without harm: all but some others, or some of them. One that says both
+   * is refused before anything else is asked of the tool. What merely has no effect is let through.
    */
   beside?: Readonly<Partial<Record<keyof Args & string, Heeded<keyof Args & string>>>>;
   /** Arguments about the websites in the app's window, which not every PC has. */

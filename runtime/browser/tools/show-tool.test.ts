@@ -23,12 +23,13 @@ test('an agent puts its browser in front of people, and takes it away from all o
   );
   expect(asked).toMatchObject([{ wish: 'show Ann shop.example, signed in as you', names: { shown: 'shop.example' } }]);
   expect(asked[0]?.about).toContain('Ann will see shop.example as you see it, signed in as you');
+  expect(await show({ chatId: room })).toContain("the CEO's side pane");
   expect(await show({ where: 'chat' })).toContain("this chat's area");
   expect(panes()).toEqual(['global', `person:${ann}`, `chat:${room}`]);
   expect(services.paneShares.isSharedWith(`agent:${mara}`, ann)).toBe(true);
   for (const wish of [{ person: 'per_nobody' }, { share: ['Ann'] }])
     expect(await show(wish)).toMatch(/^Person not found/);
-  for (const wish of [{ where: 'chat', share: [ann] }, { chatId: room }])
+  for (const wish of [{ where: 'chat', share: [ann] }, { chatId: chat([mara]) }])
     expect(await show(wish)).toMatch(/^Nothing was shown/);
 
   expect(await show({ back: true })).toBe('Took my browser back (3 places).');

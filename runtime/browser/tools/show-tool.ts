@@ -60,7 +60,8 @@ export const showTool = defineTool({
   reaches: 'nobody',
   refusedNow(context, args) {
     const { where, chatId, share = [] } = args;
-    if (chatId && where !== 'chat') return "Nothing was shown: chatId goes with where: 'chat'.";
+    const isOther = chatId && chatId !== contextChatId(context);
+    if (isOther && where !== 'chat') return "Nothing was shown: chatId goes with where: 'chat'.";
     if (where && share.length > 0)
       return 'Nothing was shown: an area is for everyone there, and share goes with the pane of a person. I make a call for each.';
     return unknownPerson(context, args);

@@ -11,6 +11,7 @@ import { sampleTask } from '../../../tests/support/sample-task.ts';
 import { danasCompany, type TestCompany } from '../../../tests/support/test-company.ts';
 import type { ToolCaller } from '../../tools/tool-context.ts';
 import { type CalendarSources, calendarEntryName } from '../calendar-sources.ts';
+import { meetingTool } from './meeting-tool.ts';
 
 const startAt = Date.parse('2026-03-03T10:00:00+01:00');
 /** The entry of `open`, as the agent names it. */
@@ -260,6 +261,8 @@ test.each<[JsonObject, string]>([
   [{ action: 'cancel', ...seen, series: true }, 'I cancel one date at a time'],
   [{ action: 'change', ...seen, title: 'x', comment: 'I am ill' }, 'comment goes with cancel and answer'],
   [{ action: 'change', ...seen, with: ['a@b.org'], without: ['A@b.org'] }, 'a@b.org stands in with and in without.'],
+  [{ action: 'change', ...seen, title: 'x', calendar: 'other' }, 'an entry stays in its calendar'],
+  [{ action: 'answer', ...seen, answer: 'declined', start: '+1h' }, 'start goes with create and change'],
   [{ action: 'create', id: 'cev_1', title: 'x', start: '+1h' }, 'id goes with change, cancel and answer'],
 ])('calendar.meeting %j writes nothing', async (args, text) => {
   const { call, given } = await open();
@@ -283,6 +286,14 @@ test('an entry of whole days becomes one of hours only where that is said whole'
   ]);
 });
 
+test('whoever is asked about a cancellation reads no title that the agent gives it', async () => {
+  const { services } = await open();
+  const effect = meetingTool.describe({ action: 'cancel', ...seen, title: 'Spam', comment: 'Ill' }, {
+    services,
+  } as never);
+  expect(JSON.stringify(effect)).toMatch(/^(?!.*Spam).*Ill/);
+});
+
 test('an invitation is answered and never changed', async () => {
   const { call, json, given } = await open(undefined, { response: 'invited' });
   expect((await call('calendar.meeting', { action: 'cancel', ...seen })).text).toContain('answer it');
@@ -302,7 +313,7 @@ test.each<[JsonObject, CalendarEntry['meeting'], boolean]>([
   [{ action: 'create', title: 'Review', start: '2026-03-04 14:00' }, {}, false],
   [{ action: 'change', ...seen, notes: 'New' }, { response: 'organizer', ...withAnn }, true],
   [{ action: 'change', ...seen, notes: 'New' }, { response: 'organizer' }, false],
-  [{ action: 'cancel', ...seen }, { response: 'organizer', ...withAnn }, true],
+  [{ action: 'cancel', ...seen, title: 'Review', start: '+1h' }, { response: 'organizer', ...withAnn }, true],
   [{ action: 'answer', ...seen, answer: 'declined' }, { response: 'invited', organizer: 'ann@example.org' }, true],
 ])('calendar.meeting %j of %j says whether nobody was told: %s', async (args, facts, isSaid) => {
   for (const tellsOthers of [false, true]) {

@@ -90,12 +90,27 @@ const heededBy = {
   calendar: ['create'],
 } as const satisfies Record<Exclude<keyof MeetingArgs, 'action'>, readonly MeetingArgs['action'][]>;
 
+const naming = ['title', 'where', 'allDay', 'calendar'];
+const timing = ['start', 'end', 'minutes'];
+
+/** Beside its id, models also say what the entry is called and when it is. In an answer, a time would be another one that they offer. */
+function onlyNamesEntry(name: string, action: MeetingArgs['action']): boolean {
+  return naming.includes(name) || (action === 'cancel' && timing.includes(name));
+}
+
+/** Without what the action leaves unread: whoever is asked about it is not told of a title that the entry may not have. */
+export function heededArgs(args: MeetingArgs): MeetingArgs {
+  const isHeeded = (name: string) =>
+    name === 'action' || heededBy[name as keyof typeof heededBy].some((action) => action === args.action);
+  return Object.fromEntries(Object.entries(args).filter(([name]) => isHeeded(name))) as MeetingArgs;
+}
+
 /** What the agent counts on and this action would leave undone: the other dates of a series would stay, when one is cancelled. */
 export function checkHeeded({ action, ...given }: MeetingArgs): void {
   for (const name of Object.keys(heededBy) as (keyof typeof heededBy)[]) {
     const [value, actions] = [given[name], heededBy[name]];
     const isGiven = Array.isArray(value) ? value.length > 0 : !!value;
-    if (!isGiven || actions.some((one) => one === action)) continue;
+    if (!isGiven || actions.some((one) => one === action) || onlyNamesEntry(name, action)) continue;
     throwBadRequest(
       name === 'series'
         ? `Nothing was done: I ${action} one date at a time; all dates at once only the person can, in the calendar itself.`

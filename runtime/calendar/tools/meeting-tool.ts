@@ -24,6 +24,7 @@ import { entrySpan, entryView, staleText } from './entry-view.ts';
 import {
   calendarMaking,
   checkHeeded,
+  heededArgs,
   type MeetingArgs,
   meetingFields,
   readMeetingTime,
@@ -62,13 +63,13 @@ export const meetingTool = defineTool({
       readMeetingTime(args, hereAndNow(context));
       calendarFor(args, context.services);
     } else if (args.id && !args.version) return noVersion;
-    else checkChange(args, connectedEntry(args, context));
+    else checkChange(args, connectedEntry(args, context), context.services);
     return undefined;
   },
   // Its guests get a letter, about which its needs ask.
   reaches: 'nobody',
   describe(args, { services }) {
-    const { action, id, version: _, calendar, ...given } = args;
+    const { action, id, version: _, calendar, ...given } = heededArgs(args);
     return {
       summary: joined(' ', [
         `Calendar: ${action}`,
@@ -127,7 +128,13 @@ function checkNewMeeting({ title = '', start = '', without = [] }: MeetingArgs):
   if (!start.trim()) throwBadRequest('Give start.');
 }
 
-function checkChange({ action, answer }: MeetingArgs, { meeting }: CalendarEntry): void {
+function checkChange(
+  { action, answer, calendar }: MeetingArgs,
+  { meeting, sourceId }: CalendarEntry,
+  { calendarSources }: Services,
+): void {
+  if (calendar && ![sourceId, calendarSources.nameOf(sourceId)].includes(calendar))
+    throwBadRequest('Nothing was done: an entry stays in its calendar, and calendar names another one.');
   const isOrganizer = (meeting?.response ?? 'organizer') === 'organizer';
   if (action !== 'answer') {
     if (!isOrganizer) throwBadRequest("This is someone else's meeting: answer it (action answer).");

@@ -1,4 +1,3 @@
-import { throwBadRequest } from '../../../common/errors.ts';
 import type { KnowledgeScope } from '../../../common/records/knowledge.ts';
 import { knowledgeScopes } from '../../../common/records/knowledge.ts';
 import { tryParseUrl } from '../../../common/web-hosts.ts';
@@ -59,13 +58,10 @@ export function isPinnedPath(path: string): boolean {
   return path.split('/').slice(0, -1).includes(pinnedFolder);
 }
 
-/** A pin there would change nothing, and whoever set it would count on it. */
-export function refuseIdlePin(path: string): void {
+/** Why a pin there would change nothing: whoever set it would count on it. */
+export function whyIdlePin(path: string): string | undefined {
   const { scope } = scopeOfPath(path);
-  if (!inPrompts[scope])
-    throwBadRequest(
-      `Notes in ${topFolders[scope]}/ cannot be pinned: no prompt shows them by itself. Nothing was written.`,
-    );
+  return inPrompts[scope] ? undefined : `Not pinned: no prompt shows notes in ${topFolders[scope]}/ by itself.`;
 }
 
 /** Where a note lies once it is pinned or unpinned. Pinning takes it out of its topic folder. */

@@ -35,7 +35,10 @@ test('a note is written, replaced by its title or its path, pinned, read and for
   const path = `${folder}/pinned/tone.md`;
   expect(JSON.parse(await write({ title: 'TÓNE', pinned: true }))).toEqual({ ok: true, path, outcome: 'updated' });
   expect(JSON.parse(await write({ title: 'Mails', source: 'human', path }))).toMatchObject({ path });
-  expect(await write({ path, folder: 'company' })).toBe('With path I leave out folder.');
+  expect(JSON.parse(await write({ title: 'Mails', source: 'human', path, folder: 'agents/Mara' }))).toMatchObject({
+    path,
+  });
+  expect(await write({ path, folder: 'company' })).toMatch(/^Nothing was written: .* is not in company\//);
   expect((await call('memory.read', { path })).text).toMatch(
     /^Mails \(preference · [\d-]{10} · human\)\nFor mails\n\nDana likes/,
   );
@@ -83,8 +86,6 @@ test('a refused write leaves nothing, and a note ends at its time', async () => 
     [{ folder: '../secrets' }, 'Not a place in the memory folder'],
     [{ folder: 'agents/Nobody' }, 'I know none for "Nobody"'],
     [{ folder: 'chats/Launch' }, 'I know none for "Launch"'],
-    [{ folder: 'references', pinned: true }, 'Notes in references/ cannot be pinned'],
-    [{ folder: 'company/websites/shop.example', pinned: true }, 'Notes in company/websites/ cannot be pinned'],
   ] as const) {
     expect(await write(args)).toContain(refusal);
   }
@@ -104,6 +105,18 @@ test('a refused write leaves nothing, and a note ends at its time', async () => 
   await write({ ...open, validTo: 'never' });
   expect(endOfOpening()).toBeUndefined();
 });
+
+test.each(['references/human', 'company/websites/shop.example'])(
+  'a note in %s is kept, though no pin holds there',
+  async (folder) => {
+    const { path, note } = JSON.parse(await (await marasMemory()).write({ folder, pinned: true }));
+    expect([path.startsWith(`${folder}/`), path.includes('pinned'), note]).toEqual([
+      true,
+      false,
+      expect.stringMatching(/^Not pinned/),
+    ]);
+  },
+);
 
 test("a person's references are searched apart", async () => {
   const { services, mara, ann, call, write } = await marasMemory();

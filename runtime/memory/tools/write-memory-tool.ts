@@ -9,7 +9,7 @@ import type { Message } from '../../../common/records/message.ts';
 import { messageMark, peopleMark, sourceAsGiven } from '../../../common/records/note-marks.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
 import { foldForMatch } from '../../../common/text/keywords.ts';
-import { quoted } from '../../../common/text/wording.ts';
+import { joined, quoted } from '../../../common/text/wording.ts';
 import { parseWhen } from '../../../common/time/parse-when.ts';
 import { isToldAtHome, noteFolderFor, writesOn } from '../../models/home/home-notes.ts';
 import type { Services } from '../../services.ts';
@@ -23,7 +23,7 @@ import { refusedAfter } from '../../tools/tool-result.ts';
 import { type ColleagueView, colleagueView, refusedToColleagues } from '../../visibility/colleague-turn.ts';
 import { agentsFor, readerOfTurn, spacesFor } from '../../visibility/company-lists.ts';
 import { noteOpener, sourceOfOthers, writesMemory } from '../colleagues/colleague-memory.ts';
-import { processName, refuseIdlePin, scopeFolder, websiteHost } from '../folder/scopes.ts';
+import { processName, scopeFolder, websiteHost, whyIdlePin } from '../folder/scopes.ts';
 import type { NoteEnd } from '../knowledge/note-end.ts';
 import { type MemoryWrite, removableFields } from '../knowledge/note-store.ts';
 import type { ReferenceKind } from '../references.ts';
@@ -85,7 +85,6 @@ export const writeMemoryTool = defineTool({
     'Keeps one thing a later turn of mine would otherwise not think of – a fact, a wish of the person, a way that worked or failed here – as a short dated note, findable at once. Its description is the hint my later self gets: when it matters and what it changes, in the words such a request would carry. A way of working that needs more than a few lines is a skill (skills.save). The same title in a folder updates that file, and the answer shows what no longer stands there. All else stays beside it: a note that I correct under a new title I name by its path.',
   direct: ['always'],
   fields,
-  beside: { path: { not: ['folder'] } },
   category: 'think',
   does: 'adds',
   shows: 'theirs',
@@ -101,6 +100,7 @@ export const writeMemoryTool = defineTool({
     const { memory } = services.knowledge;
     const writer = { agentId: agent.id, runId };
     const named = args.path && memory.fileRel(args.path);
+    if (named) checkLiesIn(context, named, args.folder);
     if (named && writesOn(services, writer, named)) return writeNote(args, context);
     const wanted = named
       ? folderOf(named)
@@ -141,6 +141,15 @@ function folderById({ services, runId }: ToolContext, folder: string): string {
   throwBadRequest(`${top}/ has a folder for each id, and I know none for ${quoted(named, 60)}. Nothing was written.`);
 }
 
+/** Models also name the folder in which the file lies. Another one leaves open which of both is meant. */
+function checkLiesIn(context: ToolContext, path: string, given = ''): void {
+  const folder = given.trim() && folderById(context, tidyFolder(given.trim()));
+  if (folder && !path.startsWith(`${folder}/`))
+    throwBadRequest(
+      `Nothing was written: ${path} is not in ${folder}/. I leave out folder to update that file, or path for a new one there.`,
+    );
+}
+
 async function writeNote(args: Args, context: ToolContext, folder?: string) {
   const { services, agent, runId } = context;
   const { knowledge } = services;
@@ -167,9 +176,9 @@ async function writeNote(args: Args, context: ToolContext, folder?: string) {
   } satisfies EachField<Omit<MemoryWrite, 'path' | 'folder'>>;
   const target = args.path ?? same?.id ?? free;
   refuseToColleagues(context, target ?? `${folder}/new`, pinned);
-  if (pinned) refuseIdlePin(knowledge.memory.rel(target ?? `${folder}/new`));
+  const idlePin = pinned ? whyIdlePin(knowledge.memory.rel(target ?? `${folder}/new`)) : undefined;
   const { path, outcome, beside, replaced } = knowledge.memoryWrite({ ...content, path: target, folder });
-  const note = beside
+  const kept = beside
     ? `${beside} stays as it is: this is ${saidBy(source)}, who did not say that.`
     : replaced &&
       'What stood there is kept as history. If it was about something else, I write it again under another title.';
@@ -177,7 +186,8 @@ async function writeNote(args: Args, context: ToolContext, folder?: string) {
     replaced &&
     cutText(services.secrets.redact(wordsOfNote(replaced, noteFacts(services, { runId })(replaced))), maxBefore);
   try {
-    const place = pinned === undefined ? path : notePath(knowledge.pin(noteId(path), pinned, agent.id).id);
+    const note = joined(' ', [kept, idlePin]) || undefined;
+    const place = pinned === undefined || idlePin ? path : notePath(knowledge.pin(noteId(path), pinned, agent.id).id);
     return dropUndefined({ ok: true, path: place, outcome, before, note });
   } catch (error) {
     return refusedAfter([`${path} is written`], errorText(error));
@@ -236,7 +246,6 @@ function writeReference(args: Args, context: ToolContext, person?: string) {
   const lines = namedLines(context, args.from);
   const subject = resolveColleague(services, person);
   refuseToColleagues(context, `${scopeFolder('reference', subject)}/new`);
-  if (args.pinned) refuseIdlePin(`${scopeFolder('reference', subject)}/new`);
   const { id, title } = saveReference(services.knowledge, {
     kind,
     text,
@@ -249,7 +258,8 @@ function writeReference(args: Args, context: ToolContext, person?: string) {
     toldAtHome: isToldAtHome(services, { agentId: agent.id, runId }),
     ...validity(args, context),
   });
-  return { ok: true, path: notePath(id), outcome: 'created', title };
+  const path = notePath(id);
+  return dropUndefined({ ok: true, path, outcome: 'created', title, note: args.pinned ? whyIdlePin(path) : undefined });
 }
 
 /** What a colleague says may be noted, but neither in everybody's prompt nor as another person's word. */

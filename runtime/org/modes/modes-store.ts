@@ -66,10 +66,10 @@ export class ModesStore {
     return modes.get(key) ?? modes.get(generalModeKey) ?? builtinGeneral;
   }
 
-  /** Here no other mode stands in for a missing one. */
+  /** Here no other mode stands in for a missing one: whoever named it hears which there are. */
   require(key: string): Mode {
     const mode = this.get(key);
-    if (mode.key !== key) throw modeNotFound(key);
+    if (mode.key !== key) throw modeNotFound(key, this.list());
     return mode;
   }
 
@@ -163,8 +163,9 @@ export class ModesStore {
   }
 }
 
-function modeNotFound(key: string): OstrelError {
-  return new OstrelError('not_found', `Mode '${key}' not found.`);
+function modeNotFound(key: string, known: readonly Mode[] = []): OstrelError {
+  const others = known.length > 0 ? ` Modes: ${known.map((mode) => mode.key).join(', ')}.` : '';
+  return new OstrelError('not_found', `Mode '${key}' not found.${others}`);
 }
 
 interface ModeRoot {

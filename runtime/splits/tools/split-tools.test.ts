@@ -64,7 +64,10 @@ test('a part asks its origin, gets its answer, and adds a part of its own', asyn
   expect(await call(asked, 'split_results', { steps: 3 })).toMatch(
     /#2 Trains – still running.*#3 Food – still running/s,
   );
-  expect(await call(asked, 'split_tell', { to: 'all', stop: true })).toBe('{"ok":true,"stopped":2}');
+  expect(await call(asked, 'split_tell', { to: 3, stop: true, text: 'We eat at home' })).toMatch(
+    /"stopped":true.*Nobody reads the text/,
+  );
+  expect(await call(asked, 'split_tell', { to: 'all', stop: true })).toBe('{"ok":true,"stopped":1}');
 });
 
 test('a call that waits shows what it waits for, and answers with results and notes', async () => {
@@ -115,7 +118,7 @@ test('what makes no sense is refused, and stores nothing', async () => {
   await split('Hotels', 'Trains');
   await refused(origin, 'split_tell', { to: 'origin', text: 'Hi' }, 'I am the origin');
   await refused(origin, 'split_tell', { to: 9, text: 'Hi' }, 'has no part #9.');
-  await refused(origin, 'split_tell', { to: 'all', stop: true, text: 'Bye' }, 'With stop I leave out text.');
+  await refused(origin, 'split_tell', { to: 'all', stop: true, text: 'Bye' }, 'Stopping every group takes stop alone.');
   await refused(origin, 'split_tell', { to: 1 }, 'Say what: text, model, effort, temperature or stop.');
   await refused(origin, 'split_tell', { to: 1, model: 'no-such' }, 'It also takes same, cheap or strong.');
   await refused(origin, 'split_merge', { groupId: 'sgr_x', idx: 1, action: 'merge' }, 'I have no split group sgr_x.');

@@ -58,7 +58,7 @@ export const listTasksTool = defineTool({
     'Shows the work as it stands: my quests one line each, or one quest or to-do whole. With an id I see every to-do in it, for me, my colleagues and the person, with who, when and since when, and its thread. What I gave away is no longer mine: given shows it, with who has it and how it stands.',
   direct: ['always'],
   fields,
-  beside: { id: { only: ['who'] } },
+  beside: { id: { not: ['skip'] } },
   category: 'read',
   does: 'reads',
   shows: 'theirs',
@@ -67,10 +67,8 @@ export const listTasksTool = defineTool({
     reversibleEffect(id ? `Read ${id}` : given ? 'List what I gave away' : 'List the work', id),
   run(args, context) {
     const { id, skip, ...wishes } = args;
-    if (id?.trim()) {
-      if (!isMe(wishes.who)) throwBadRequest('With id I leave out who.');
-      return taskCardView(context, findTask(context, id));
-    }
+    // It holds all that the other wishes could pick out of it.
+    if (id?.trim()) return taskCardView(context, findTask(context, id));
     const { services, agent, reader } = context;
     const wording = taskWords(services, agent.id, personZone(services));
     const list = { context, wording, call: { tool: 'tasks.list', args } };

@@ -78,12 +78,6 @@ export function refuseDayLength(): never {
   throwBadRequest('A day without a clock has no length; I give a length with a clock time.');
 }
 
-/** Nobody begins anew on work that stays where it is. With a new task of one's own, an effort does no harm. */
-export function refuseIdleEffort(effort: string | undefined, newOwner: string | undefined): void {
-  if (effort && (newOwner === undefined || isHumanId(newOwner)))
-    throwBadRequest('effort goes with work that I give a colleague: for names them. My own is set by model.set.');
-}
-
 /** Whoever names nobody means themselves, too. */
 export function isMe(given = ''): boolean {
   return ['', 'me', 'self', 'myself'].includes(given.trim().toLowerCase());

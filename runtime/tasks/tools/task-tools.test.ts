@@ -208,11 +208,11 @@ test('what came out of work is taken only with its end', async () => {
   const { services, call, add } = await setUp();
   const { id } = await add({ title: 'Print' });
   const update = async (args: JsonObject) => (await call('tasks.update', { id, ...args })).text;
-  expect(await update({ title: 'Flyers', result: '200 copies', quiet: true })).toBe(
-    'Nothing was changed: only work that ends takes result, quiet. status done or dropped ends it.',
+  expect(await update({ title: 'Flyers', result: '200 copies' })).toBe(
+    'Nothing was changed: only work that ends takes result. status done or dropped ends it; of open work I keep it in notes.',
   );
   expect(services.tasks.require(id)).toMatchObject({ title: 'Print', status: 'open' });
-  expect(await update({ result: ' ', evidence: [], quiet: false })).toContain('"ok":true');
+  expect(await update({ result: ' ', evidence: [], quiet: true })).toContain('"ok":true');
 });
 
 test('a late refusal says what was saved', async () => {
@@ -266,20 +266,18 @@ test('every wish narrows a list, whichever others stand beside it; what cannot b
       .join(', ');
     expect(titles, JSON.stringify(wishes)).toBe(found);
   }
-  expect((await call('tasks.list', { id, who: 'me', search: 'print', skip: 5 })).text).toContain(
-    'With id I leave out search, skip.',
-  );
+  expect((await call('tasks.list', { id, who: 'all', done: true })).text).toMatch(/^## /);
+  expect((await call('tasks.list', { id, skip: 5 })).text).toContain('With id I leave out skip.');
 });
 
-test('an effort goes with work that a colleague gets, and is refused where nobody gets any', async () => {
-  const { services, call } = await setUp();
-  const refused = async (name: string, args: JsonObject) =>
-    expect((await call(name, { ...args, effort: 'high' })).text).toContain('effort goes with work that I give');
+test('an effort goes with work that a colleague gets, and the answer says so where nobody gets any', async () => {
+  const { call } = await setUp();
   const { taskId } = JSON.parse((await call('tasks.add', { title: 'Paint the door', effort: 'high' })).text);
-  await refused('tasks.update', { id: taskId, title: 'Paint both doors' });
-  expect(services.tasks.require(taskId).title).toBe('Paint the door');
-  const given = { id: taskId, for: 'Ida', doneWhen: 'It is blue', effort: 'high' };
-  expect((await call('tasks.update', given)).isError).toBeFalsy();
+  const update = async (args: JsonObject) =>
+    JSON.parse((await call('tasks.update', { id: taskId, effort: 'high', ...args })).text);
+  expect(await update({ title: 'Paint both doors' })).toMatchObject({ ok: true, effort: /^Not set/ });
+  const given = await update({ for: 'Ida', doneWhen: 'It is blue' });
+  expect([given.ok, given.effort]).toEqual([true, undefined]);
 });
 
 test("the person's to-dos are listed with their times", async () => {

@@ -26,15 +26,7 @@ import { closeTask } from './close-task.ts';
 import { currentTask, findTask, questTarget } from './find-task.ts';
 import { changedChecklist, handOverPoints } from './hand-over-points.ts';
 import { personTimeCheck, withTheirWords } from './person-time-check.ts';
-import {
-  checkDoneWhen,
-  readOwner,
-  readTime,
-  readWait,
-  refuseDayLength,
-  refuseIdleEffort,
-  refuseQuestTime,
-} from './read-arguments.ts';
+import { checkDoneWhen, readOwner, readTime, readWait, refuseDayLength, refuseQuestTime } from './read-arguments.ts';
 import { type UpdateArgs, updateFields } from './task-arguments.ts';
 import { reachOfUpdate } from './task-reach.ts';
 import { taskResult } from './task-result.ts';
@@ -78,7 +70,13 @@ export const updateTaskTool = defineTool({
         ? closeTask(context, task, args.status, args)
         : { notHandedOver: await handOverPoints(context, task.id, args.plan) };
       return withTheirWords(
-        taskResult(context, task.id, { followUp, ...ending, given, asked: askedStill(context, task, args) }),
+        taskResult(context, task.id, {
+          followUp,
+          ...ending,
+          given,
+          effort: idleEffort(args, newOwner),
+          asked: askedStill(context, task, args),
+        }),
         timeFrom,
       );
     } catch (error) {
@@ -87,6 +85,12 @@ export const updateTaskTool = defineTool({
     }
   },
 });
+
+/** Nobody begins anew on work that stays where it is. */
+function idleEffort({ effort, status }: UpdateArgs, newOwner: string | undefined): string | undefined {
+  if (!effort || isClosedStatus(status) || (newOwner && !isHumanId(newOwner))) return undefined;
+  return 'Not set: it goes with work that I give a colleague (for). My own is set by model.set.';
+}
 
 /** A question stands in a line, and whoever is asked answers that. */
 function askedStill({ services }: ToolContext, { id }: Task, { title }: UpdateArgs): string | undefined {
@@ -136,7 +140,6 @@ function checkUpdate(context: ToolContext, task: TaskView, args: UpdateArgs): Ch
   if (finished) throwBadRequest(finished);
   const owner = args.for?.trim() ? readOwner(context, args.for) : holderOf(task);
   const newOwner = owner === holderOf(task) ? undefined : owner;
-  refuseIdleEffort(args.effort, newOwner);
   const time = readTime(context, 'at', args.at);
   if (isQuest(task) && (time || minutes !== undefined)) refuseQuestTime();
   const questId = args.quest === undefined ? task.parentId : questTarget(context, args.quest);
@@ -171,12 +174,12 @@ function checkUpdate(context: ToolContext, task: TaskView, args: UpdateArgs): Ch
 }
 
 /** Who says what came out of open work may think that it is over by that. */
-function refuseEndings({ result, evidence = [], alsoHandled = [], quiet }: UpdateArgs): void {
-  const said = Object.entries({ result: result?.trim(), evidence: evidence[0], alsoHandled: alsoHandled[0], quiet });
+function refuseEndings({ result, evidence = [], alsoHandled = [] }: UpdateArgs): void {
+  const said = Object.entries({ result: result?.trim(), evidence: evidence[0], alsoHandled: alsoHandled[0] });
   const names = said.flatMap(([name, value]) => (value ? name : []));
   if (names.length > 0)
     throwBadRequest(
-      `Nothing was changed: only work that ends takes ${names.join(', ')}. status done or dropped ends it.`,
+      `Nothing was changed: only work that ends takes ${names.join(', ')}. status done or dropped ends it; of open work I keep it in notes.`,
     );
 }
 

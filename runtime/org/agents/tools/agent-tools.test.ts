@@ -47,7 +47,7 @@ test('a hire gets a mode that there is, and a place in a private space only from
   const { id: home } = services.agents.spaces.save({ name: 'Home', kind: 'private' });
   const hire = async (args: JsonObject) => (await call('agents.create', { role: 'Gardener', ...args })).text;
   const closed = 'Only an agent in the private space "Home" hires into it';
-  expect(await hire({ mode: 'wizard' })).toBe("Mode 'wizard' not found.");
+  expect(await hire({ mode: 'wizard' })).toContain("Mode 'wizard' not found. Modes: general, ");
   expect(await hire({ spaceId: home })).toContain(closed);
   services.agents.update(ben, { spaceId: home });
   expect(await hire({ managerId: ben })).toContain(closed);
@@ -63,6 +63,7 @@ test('an agent that is hired for a colleague reports to them, and is not made th
   const call = toolsOf(services, mara);
   const hire = (args: JsonObject) => call('agents.create', { role: 'Assistant', managerId: ann, ...args });
   expect(await hire({ template: 'secretary' })).toMatchObject({ isError: true, text: /works for the owner alone/ });
+  expect(await hire({ template: 'secretary', managerId: mara })).toMatchObject({ isError: false });
   expect(await hire({ name: 'Nora' })).toMatchObject({ isError: false });
   expect(services.agents.list().filter(({ managerId }) => managerId === ann)).toMatchObject([{ name: 'Nora' }]);
 });

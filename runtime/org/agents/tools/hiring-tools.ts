@@ -107,7 +107,9 @@ export const createAgentTool = defineTool({
     for (const hire of agents ?? [single]) {
       refuseAgentNames(context, { managerId: hire.managerId });
       if (hire.managerId && !canHaveReports(context.services, hire.managerId)) throwNotFound('Manager');
-      if (isPersonsOwn(context.services, hire) && hire.managerId && hire.managerId !== humanId)
+      // The caller's own id says no more than leaving it out.
+      const isForOthers = hire.managerId && ![humanId, context.agent.id].includes(hire.managerId);
+      if (isForOthers && isPersonsOwn(context.services, hire))
         return `Whoever is hired from "${hire.template}" works for the owner alone. For somebody else I give role and instructions without a template.`;
       if (hire.mode !== undefined) context.services.modes.require(hire.mode);
       hireSpace(context, hire);

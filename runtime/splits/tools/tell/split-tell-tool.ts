@@ -49,7 +49,6 @@ export const splitTellTool = defineTool({
     effort: is.oneOf(effortLevels).maybe(),
     temperature: is.number(0, 2).maybe(),
   },
-  beside: { stop: { only: ['to', 'groupId'] } },
   category: 'think',
   does: 'adds',
   shows: 'theirs',
@@ -64,7 +63,7 @@ export const splitTellTool = defineTool({
     const message = { ...args, text: args.text?.trim() || undefined };
     if (args.to === 'origin') return tellOrigin(message, context);
     const stopsAll = args.to === 'all' && args.stop && !context.split && !args.groupId;
-    return stopsAll ? stopEveryGroup(context) : tellParts(message, context);
+    return stopsAll ? stopEveryGroup(message, context) : tellParts(message, context);
   },
 });
 
@@ -102,7 +101,9 @@ function labelOf({ idx, title }: SplitFacts): string {
   return `#${idx} “${brief(title, 80)}”`;
 }
 
-function stopEveryGroup({ services, agent }: ToolContext) {
+function stopEveryGroup({ text, ...settings }: TellArgs, { services, agent }: ToolContext) {
+  // Whoever has more to say may mean to steer them, and all their work would end.
+  if (text || hasSettings(settings)) return errorResult('Stopping every group takes stop alone.');
   const groups = services.splits
     .list({ agentId: agent.id, active: true })
     .filter((group) => group.thread === mainThread && isOpenNow(services, group));
@@ -131,7 +132,8 @@ async function tellParts({ to, groupId, ...message }: TellArgs, context: ToolCon
   const teller = split ? `My other part ${labelOf(split)}` : 'My origin';
   const told = [];
   for (const part of targets) told.push(await tellPart(services, part, teller, message));
-  return { ok: true, groupId: group.id, told };
+  const note = message.stop && message.text ? 'Nobody reads the text: stop ends the work.' : undefined;
+  return dropUndefined({ ok: true, groupId: group.id, told, note });
 }
 
 /** Tells, changes or stops one part, and says what came of it. */
