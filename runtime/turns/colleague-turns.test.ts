@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { humanId } from '../../common/ids.ts';
+import { hourMs } from '../../common/time/durations.ts';
 import { toolsOf } from '../../tests/support/call-tool.ts';
 import { settled, testTurns } from '../../tests/support/test-turns.ts';
 import { storedSource } from '../memory/words/said-by.ts';
@@ -117,6 +118,37 @@ test('a colleague’s turn is told nothing that was said in its chat before they
     expect(JSON.stringify(input)).toContain('Is it paid?');
     await end('No idea <idle/>');
   }
+});
+
+test.each(['colleague', 'script'])(
+  'a quiet line that a turn for a %s may not hear still comes as news',
+  async (who) => {
+    const { services, chat, say, next, pass, mara, ann } = await testTurns();
+    const room = who === 'script' ? openDirectChat(services, humanId, mara) : chat([mara]);
+    say(room, 'Prepare the offer for Bob, too', { silent: true });
+    services.clock.advance(1000);
+    if (who === 'colleague') services.chats.setMembers(room, { add: [ann] }, humanId);
+    say(room, 'What is this about?', who === 'script' ? { meta: { via: 'script' } } : { authorId: ann });
+    const others = await next();
+    expect(JSON.stringify(others.input)).not.toContain('offer for Bob');
+    await others.end('No idea <idle/>');
+    await pass(hourMs);
+    const [{ text } = {}] = (await next()).input as { text?: string }[];
+    expect(text).toMatch(/^Quiet lines arrived here/);
+    // Not among what it has dealt with.
+    expect(text).toMatch(/I have read \S+ (#2|#2, #3) before.*\n.*offer for Bob/);
+  },
+);
+
+test('what others said before an agent went on for a colleague is in its own context, too', async () => {
+  const { chat, say, next, ben, mara, ann } = await testTurns();
+  const room = chat([ben, mara], { people: [ann] });
+  say(room, '@Ben The bonus is 4711', { mentions: [ben] });
+  await (await next()).end('Ok <idle/>');
+  say(room, '@Mara What is this about?', { authorId: ann, mentions: [mara] });
+  await (await next()).end('A bonus <idle/>');
+  say(room, '@Mara Pay it', { mentions: [mara] });
+  expect(JSON.stringify((await next()).input)).toMatch(/4711.*Ok.*What is this about.*Pay it/);
 });
 
 test('an agent of the owner’s private space tells colleagues nothing of what it keeps', async () => {

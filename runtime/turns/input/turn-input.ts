@@ -129,7 +129,7 @@ function lastKnownSeq(services: Services, turn: Turn, chatId: string, readSeq: n
   const store = ledger.store(work.agent.id, thread);
   const isKnown = ({ id, authorId, runId: writer }: Message) => {
     if (!mayHaveRead && (!writer || authorId !== work.agent.id)) return true;
-    if (!writer) return store.withRef(`msg:${id}`).length > 0;
+    if (!writer || authorId !== work.agent.id) return store.withRef(`msg:${id}`).length > 0;
     return threadOfTurn({ runs }, { runId: writer }) === thread;
   };
   const view = colleagueView(services, runId);

@@ -1,14 +1,18 @@
 // Lines that different people said may wait for an agent in one chat. A turn takes those of the people whom it is for, and
 // leaves the others to turns of theirs, whose wakes wait: nobody's order is done with less than their rights, or with more.
+import { isPassedOnId } from '../../../common/chats/external-ids.ts';
+import { ownerEntryId } from '../../../common/ids.ts';
 import type { Message } from '../../../common/records/message.ts';
 import { dayMs } from '../../../common/time/durations.ts';
 import { isNewsFor, unreadTest } from '../../org/agent-texts/unread.ts';
 import { addressedSeqs } from '../../org/delivery/addressed-marks.ts';
 import { isMeantFor } from '../../org/delivery/meant-for.ts';
-import { isQuietLook } from '../../org/delivery/quiet/quiet-lines.ts';
+import { isQuietLine, isQuietLineFor, isQuietLook } from '../../org/delivery/quiet/quiet-lines.ts';
 import type { Services } from '../../services.ts';
 import type { Wake } from '../../tasks/wakes/wake.ts';
+import { colleagueReadsFrom } from '../../visibility/chat-access.ts';
 import { isColleague } from '../../visibility/colleague-ids.ts';
+import { outsiderReadsFrom } from '../../visibility/outsider-access.ts';
 import type { WokenBy } from '../../visibility/whose-words.ts';
 import { behindWake, speakersOf } from './speakers.ts';
 
@@ -31,8 +35,11 @@ export function linesForOthers(
     .filter((wake) => wake.conversationId === chatId && !isOwn(wake) && !isAlong(wake))
     .flatMap(({ wokenBy }) => wokenBy);
   const isLate = lateTest(services, agentId, chatId);
-  if (others.length === 0 && !isLate) return [];
+  if (others.length === 0 && !isLate && !lines.some(isQuietLine)) return [];
   const words = own.flatMap((wake) => wordsWith(services, wake));
+  const cameAt = Math.max(0, ...words.map(({ id }) => cameWhen(services, id, chatId)));
+  // No wake waits for a quiet line, and a turn for somebody who came later, or reads nothing here, is not told of it.
+  const isQuietBefore = (line: Message) => line.createdAt < cameAt && isQuietLineFor(services, agentId, line);
   // Of the owner's lines, the first alone is named.
   const named = (seq: number) =>
     others.filter((one) => one.seq !== undefined && (!isColleague(one.id) || one.seq >= seq));
@@ -40,8 +47,16 @@ export function linesForOthers(
   return lines.filter((line) => {
     if (!isNewsFor(agentId, line) || !isUnread(line)) return false;
     const { colleagues } = speakersOf(services, agentId, [line]);
+    if (isQuietBefore(line)) return colleagues.length === 0 || !areOf(words, colleagues);
     return !areOf(words, colleagues) && (areOf(named(line.seq), colleagues) || isLate?.(line) === true);
   });
+}
+
+/** From when somebody reads the chat, as the turns for them do. In a task's room these read all. */
+function cameWhen({ db, tasks }: Pick<Services, 'db' | 'tasks'>, id: string, chatId: string): number {
+  // Beside the owner's own line, what they pass on makes the turn nobody else's.
+  if (!isColleague(id) || isPassedOnId(id) || id === ownerEntryId || tasks.repo.get(chatId)) return 0;
+  return colleagueReadsFrom(db, id, chatId) ?? outsiderReadsFrom(db, id, chatId) ?? Infinity;
 }
 
 /** Which lines came from another PC before the wake that it sends for them. Nothing where no other PC does. */

@@ -22,6 +22,13 @@ export function isQuietLine(line: Message): boolean {
   return silent && state === 'final' && kind !== 'status' && isByPersonLike(line) && !meta.call && namesNobody(line);
 }
 
+/** Whether the agent is to pick up that quiet line. */
+export function isQuietLineFor(services: Pick<Services, 'chats'>, agentId: string, line: Message): boolean {
+  if (!isQuietLine(line)) return false;
+  const replyAuthor = line.replyTo ? services.chats.message(line.replyTo)?.authorId : undefined;
+  return quietLineFor({ ...line, replyAuthor }, quietAddressees(services, line.conversationId), agentId);
+}
+
 /** A wake that lets the agent look at them. */
 export function isQuietLook({ origin }: { origin?: Origin }): boolean {
   return origin?.source === origins.quiet.source;
@@ -40,7 +47,7 @@ export function quietSeqsFor(services: Services, agentId: string): Map<string, n
   return seqs;
 }
 
-function quietAddressees(services: Services, chatId: string): Addressees {
+function quietAddressees(services: Pick<Services, 'chats'>, chatId: string): Addressees {
   const agents = agentIdsOf(services.chats.members(chatId));
   if (agents.length < 2) return { agents, addressees: agents };
   const { always, pickable } = replyModeSplit(services.chats.require(chatId).settings, agents);
@@ -48,7 +55,11 @@ function quietAddressees(services: Services, chatId: string): Addressees {
   return { agents, addressees: [...always, ...(lead && pickable.includes(lead) ? [lead] : pickable.slice(0, 1))] };
 }
 
-function quietLineFor(row: QuietRow, { agents, addressees }: Addressees, agentId: string): boolean {
+function quietLineFor(
+  row: Pick<QuietRow, 'mentions' | 'authorId' | 'replyAuthor'>,
+  { agents, addressees }: Addressees,
+  agentId: string,
+): boolean {
   if (!namesNobody(row)) return false;
   return row.replyAuthor && agents.includes(row.replyAuthor)
     ? row.replyAuthor === agentId
