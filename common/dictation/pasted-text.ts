@@ -2,6 +2,8 @@ import { asObjects } from '../json.ts';
 import type { MarkRange } from './marks.ts';
 
 const maxPasted = 50;
+const unspaced = /[\p{sc=Han}\p{sc=Hira}\p{sc=Kana}\p{sc=Thai}]/u;
+const word = new RegExp(`${unspaced.source}|[^\\s${unspaced.source.slice(1)}+`, 'gu');
 
 /**
  * Where pasted words stand in a person's line. The page sends the texts that were pasted as it was written: of one that was
@@ -36,12 +38,15 @@ function rangeOf(body: string, text: string): MarkRange | undefined {
   return range;
 }
 
-/** Fewer words in a row are anybody's. */
+/** Fewer words in a row are anybody's. Where no spaces part them, two characters count as one. */
 function threesIn(text: string): (MarkRange & { words: string })[] {
-  const all = [...text.matchAll(/\S+/g)];
-  return all.slice(2).map((last, at) => {
-    const three = [all[at], all[at + 1], last];
-    return { words: three.join(' '), start: all[at]?.index ?? 0, end: last.index + last[0].length };
+  const all = [...text.matchAll(word)];
+  return all.flatMap(({ index: start }, from) => {
+    let [to, left] = [from, 6];
+    for (; left > 0 && to < all.length; to++) left -= unspaced.test(all[to]?.[0] ?? '') ? 1 : 2;
+    const last = all[to - 1];
+    if (left > 0 || !last) return [];
+    return { words: all.slice(from, to).join(' '), start, end: last.index + last[0].length };
   });
 }
 
