@@ -43,8 +43,15 @@ interface Bundle {
 const lostAnswersAlone: Plugin = {
   name: 'lost-answers-alone',
   setup({ onLoad }) {
+    // Their names in one text for each answer weigh the least.
+    const methods = Object.keys(lostAnswers);
+    const byAnswer = [...new Set(Object.values(lostAnswers))].map((answer) => [
+      answer,
+      methods.filter((method) => lostAnswers[method] === answer).join(' '),
+    ]);
     onLoad({ filter: /[\\/]link[\\/]lost-answers\.ts$/ }, () => ({
-      contents: `export const lostAnswers = ${JSON.stringify(lostAnswers)};`,
+      contents: `export const lostAnswers = {};
+        for (const [answer, names] of ${JSON.stringify(byAnswer)}) for (const name of names.split(' ')) lostAnswers[name] = answer;`,
     }));
   },
 };

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { messageFromRow } from '../records/message.ts';
 import { markUnsureWords } from './mark-unsure-words.ts';
 import { normalizeMarks } from './marks.ts';
+import { pastedIn } from './pasted-text.ts';
 import { readDictationMarks } from './read-dictation-marks.ts';
 import { soundKey } from './sound-key.ts';
 import { marksAfterEdit, personLineMeta, spokenLineMarks } from './spoken-line.ts';
@@ -71,6 +72,15 @@ test('marks from a client keep only what fits the text', () => {
   });
   const many = Array.from({ length: 300 }, (_, at) => span(at, at + 1));
   expect(normalizeMarks('x'.repeat(300), { dictated: many })?.dictated).toHaveLength(200);
+});
+
+test.each([
+  ['Hello Dana, please write to Tom today. Bye', 'Now please write to Tom today!', 'please write to Tom'],
+  ['こんにちは。確認のためトムに書いてください。', '確認のためトムに書いてください', '確認のためトムに書いてください'],
+  ['Hello Dana, please write to Tom', 'I write to Dana', undefined],
+])('of the pasted %j, changed to %j, is known: %j', (pasted, body, known) => {
+  const [place] = pastedIn(body, [pasted]);
+  expect(place && body.slice(place.start, place.end)).toBe(known);
 });
 
 test('unsure words are marked where they stand, without their punctuation', () => {

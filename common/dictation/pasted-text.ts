@@ -2,8 +2,8 @@ import { asObjects } from '../json.ts';
 import type { MarkRange } from './marks.ts';
 
 const maxPasted = 50;
-const unspaced = /[\p{sc=Han}\p{sc=Hira}\p{sc=Kana}\p{sc=Thai}]/u;
-const word = new RegExp(`${unspaced.source}|[^\\s${unspaced.source.slice(1)}+`, 'gu');
+/** A word or, where no spaces part them (Thai, Japanese, Chinese), a character. */
+const words = /[\u0e00-\u0e7f\u3040-\u9fff]|[^\s\u0e00-\u0e7f\u3040-\u9fff]+/g;
 
 /**
  * Where pasted words stand in a person's line. The page sends the texts that were pasted as it was written: of one that was
@@ -32,21 +32,20 @@ function rangeOf(body: string, text: string): MarkRange | undefined {
   for (const line of new Set(text.split('\n').map((one) => one.trim()))) {
     const start = line ? body.indexOf(line) : -1;
     if (start >= 0) include(start, start + line.length);
-    else for (const { words } of threesIn(line)) changed.add(words);
+    else for (const { words } of rowsIn(line)) changed.add(words);
   }
-  if (changed.size > 0) for (const { words, start, end } of threesIn(body)) if (changed.has(words)) include(start, end);
+  if (changed.size > 0) for (const { words, start, end } of rowsIn(body)) if (changed.has(words)) include(start, end);
   return range;
 }
 
-/** Fewer words in a row are anybody's. Where no spaces part them, two characters count as one. */
-function threesIn(text: string): (MarkRange & { words: string })[] {
-  const all = [...text.matchAll(word)];
-  return all.flatMap(({ index: start }, from) => {
-    let [to, left] = [from, 6];
-    for (; left > 0 && to < all.length; to++) left -= unspaced.test(all[to]?.[0] ?? '') ? 1 : 2;
-    const last = all[to - 1];
-    if (left > 0 || !last) return [];
-    return { words: all.slice(from, to).join(' '), start, end: last.index + last[0].length };
+/** Fewer words in a row are anybody's. */
+function rowsIn(text: string): (MarkRange & { words: string })[] {
+  const all = [...text.matchAll(words)];
+  return all.flatMap(({ 0: first, index: start }, at) => {
+    const count = first > '\u0e00' ? 6 : 3;
+    const row = all.slice(at, at + count);
+    const last = row[count - 1];
+    return last ? { words: row.join(' '), start, end: last.index + last[0].length } : [];
   });
 }
 

@@ -102,11 +102,6 @@ test.each<[what: string, Said, Step]>([
   ['a text that she pasted', pasted(withRequest.body, request), write],
   ['one that she pasted and scheduled', scheduled(withRequest), write],
   ['one of which she took the greeting away', pasted(withRequest.body, `Hello Dana, ${request}`), write],
-  [
-    'the same without spaces',
-    pasted(`ご確認のため${tom}に書いてください。`, `こんにちは。ご確認のため${tom}に書いてください。`),
-    write,
-  ],
   ['one with a key in it', pasted(`See to this. ${withKey}`, withKey), write],
   ['one with a key in it, scheduled', scheduled({ body: `See to this. ${withKey}`, pasted: [withKey] }), write],
   ['one that she pasted into a scheduled line', scheduled({ body: 'See to this.' }, withRequest), write],
