@@ -20,7 +20,8 @@ export function useTypedText(key: string, saved: string) {
   const value = typed?.text ?? saved;
   const dirty = value !== saved;
   const discard = () => typedTexts.delete(key);
-  useEffect(() => void (dirty || discard()), [key, dirty]);
+  // By now the person may have typed on.
+  useEffect(() => void (typedTexts.peek(key)?.text === saved && discard()), [key, dirty]);
   return {
     value,
     dirty,
