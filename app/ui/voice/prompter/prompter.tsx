@@ -58,7 +58,11 @@ export function Prompter({ script = '', bullets = [], running, heard, wpm }: Pro
   }, [running]);
 
   const moves = running && scrolls && !paused;
-  useEffect(() => (moves ? scroll.current?.run(() => speeds[latestLevel.current] ?? 0) : undefined), [moves, text]);
+  // Stops with the press of Pause: an effect after painting would let it scroll on for a frame or two.
+  useLayoutEffect(
+    () => (moves ? scroll.current?.run(() => speeds[latestLevel.current] ?? 0) : undefined),
+    [moves, text],
+  );
 
   const mayPause = running && scrolls;
   useEffect(() => {
