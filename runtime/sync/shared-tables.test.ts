@@ -65,7 +65,7 @@ test('a name waits for the record that its column refers to', () => {
       .all<{ column: string; names: string }>(sql, { table })
       .map(({ column, names }) => `${table}.${column} ${names}`),
   );
-  // An entry that stands for a task belongs to a connected calendar, which stays on its PC.
+  // The calendar shows tasks without an entry of their own.
   const waiting = namingColumns.map(({ table, column, names }) => `${table}.${column} ${names}`);
   expect(referring.sort()).toEqual([...waiting, 'calendar_events.task_id tasks'].sort());
 });

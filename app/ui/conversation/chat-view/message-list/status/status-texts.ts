@@ -1,3 +1,4 @@
+import { isOfTask } from '../../../../../../common/chats/line-rules.ts';
 import { humanId } from '../../../../../../common/ids.ts';
 import { isPlainObject, tryParseJson } from '../../../../../../common/json.ts';
 import { brief } from '../../../../../../common/text/cut-text.ts';
@@ -16,10 +17,10 @@ export function statusText({ meta, body, conversationId }: Line): string {
   return (meta.status?.text ?? body).replace(namelessOwner, (_, before) => before + owner);
 }
 
-export function statusTaskId({ meta: { status }, taskId }: Line): string | undefined {
-  if (!status?.type.startsWith('task_')) return undefined;
-  const named = status.details?.taskId;
-  return typeof named === 'string' && named ? named : taskId;
+export function statusTaskId(line: Line): string | undefined {
+  if (!isOfTask(line)) return undefined;
+  const named = line.meta.status?.details?.taskId;
+  return typeof named === 'string' && named ? named : line.taskId;
 }
 
 /** A step that was cut off is named by what it was doing, instead of by its arguments' JSON. */
