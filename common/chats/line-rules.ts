@@ -43,8 +43,8 @@ export function tombstoneOf(line: Pick<Message, 'kind' | 'meta'>): string | unde
 }
 
 /** A status line that tells how a task got on. Earlier versions had more such words. */
-export function isOfTask({ meta }: Pick<Message, 'meta'>): boolean {
-  return meta.status?.type.startsWith('task_') === true;
+export function isOfTask({ meta }: Pick<Message, 'meta'>): boolean | undefined {
+  return meta.status?.type.startsWith('task_');
 }
 
 /** Stands in a task's room in place of a quote that not everybody there may read. */

@@ -1,6 +1,6 @@
 import { isOfTask } from '../../../../../../common/chats/line-rules.ts';
 import { humanId } from '../../../../../../common/ids.ts';
-import { isPlainObject, tryParseJson } from '../../../../../../common/json.ts';
+import { asText, isPlainObject, tryParseJson } from '../../../../../../common/json.ts';
 import { brief } from '../../../../../../common/text/cut-text.ts';
 import { chatsById } from '../../../../data/chats/chat-store.ts';
 import type { Line } from '../../../../data/lines/line.ts';
@@ -18,16 +18,13 @@ export function statusText({ meta, body, conversationId }: Line): string {
 }
 
 export function statusTaskId(line: Line): string | undefined {
-  if (!isOfTask(line)) return undefined;
-  const named = line.meta.status?.details?.taskId;
-  return typeof named === 'string' && named ? named : line.taskId;
+  return isOfTask(line) ? asText(line.meta.status?.details?.taskId) || line.taskId : undefined;
 }
 
 /** A step that was cut off is named by what it was doing, instead of by its arguments' JSON. */
 export function cutOffStepText(line: Line): string {
   const text = statusText(line);
-  const match =
-    line.meta.status?.details?.unknownEffect === true && /^(Cut off by [^:]+): (\S+)(?: – (.*))?$/s.exec(text);
+  const match = line.meta.status?.details?.unknownEffect && /^(Cut off by [^:]+): (\S+)(?: – (.*))?$/s.exec(text);
   if (!match) return text;
   const [, lead, tool = '', details = '{}'] = match;
   const args = tryParseJson(details);
