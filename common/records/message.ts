@@ -10,7 +10,10 @@ import type { StoredFile } from './stored-file.ts';
 import type { TaskResult, TaskStatus } from './task.ts';
 
 export type AuthorKind = 'human' | 'agent' | 'system' | 'external';
-/** "task" is a task's card, which only earlier versions posted. */
+/**
+ * Many places tell these few apart. A new sort of line is a text with something in its `meta`, or a status line of a type of
+ * its own. "task" is a task's card, which only earlier versions posted.
+ */
 export type MessageKind = 'text' | 'status' | 'answer' | 'task';
 export type MessageState = 'final' | 'streaming' | 'failed' | 'stopped';
 
