@@ -5,6 +5,7 @@ import { entryColumns } from './entry-columns.ts';
 import { lineColumns } from './line-columns.ts';
 import { type FieldOf, fieldOf } from './record-of.ts';
 import { type SharedColumn, single, whole } from './shared-column.ts';
+import { spaceColumns } from './space-columns.ts';
 import { taskColumns } from './task-columns.ts';
 
 /**
@@ -22,7 +23,7 @@ export const sharedColumns = {
     height: whole,
     duration_ms: whole,
   },
-  spaces: { id: whole, name: single, kind: whole, color: single, sort: single, created_at: whole, archived_at: single },
+  spaces: spaceColumns,
   people: {
     id: whole,
     name: single,
