@@ -42,10 +42,11 @@ export class CalendarRepo {
 
   /** False when the row changed or went since `expectedRev` was read. */
   save(entry: CalendarEntry, expectedRev: number): boolean {
-    const columns = Object.entries(entryForm.store(entry)).filter(([name]) => !fixed.includes(name));
+    const { id, ...row } = entryForm.store(entry);
+    const columns = Object.entries(row).filter(([name]) => !fixed.includes(name));
     const assignments = columns.map(([name]) => `${name} = :${name}`);
     const sql = `UPDATE calendar_events SET ${assignments.join(', ')} WHERE id = :id AND rev = :expectedRev`;
-    return this.db.run(sql, { ...Object.fromEntries(columns), expectedRev }).changes > 0;
+    return this.db.run(sql, { ...Object.fromEntries(columns), id, expectedRev }).changes > 0;
   }
 
   delete(id: string): boolean {
