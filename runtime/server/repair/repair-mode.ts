@@ -3,6 +3,7 @@ import { basename, dirname, isAbsolute, join } from 'node:path';
 import { attempt } from '../../../common/attempt.ts';
 import type { HostAdapter } from '../../../common/desktop/host-adapter.ts';
 import { errorText, OstrelError, throwBadRequest, throwUnavailable } from '../../../common/errors.ts';
+import { asObject, asText } from '../../../common/json.ts';
 import {
   isDataWell,
   isDiskProblem,
@@ -98,6 +99,9 @@ export class RepairMode {
       canStartFresh: host.repairFresh !== undefined && !(isDiskProblem(problem) && isDataWell(problem)),
       canExportData: host.repairDownloads !== undefined,
       platformAsset: this.#releases.assetName !== undefined,
+      triesAgain:
+        (this.#autoRetry !== undefined && recentRetries(dataDir, this.#clock.now()).length < perHour) || undefined,
+      failedRestore: failedRestore(dataDir),
       ...common,
     };
   }
@@ -239,7 +243,7 @@ export class RepairMode {
     });
   }
 
-  exportData(signal: AbortSignal): Promise<{ path: string; bytes: number }> {
+  exportData(signal: AbortSignal): ReturnType<typeof exportDataZip> {
     const { dataDir, host, log } = this.options;
     return this.#once(async (problem) => {
       if (!host.repairDownloads) throwUnavailable('Exporting here needs the desktop app.');
@@ -301,12 +305,22 @@ export class RepairMode {
 
 /** Whether the runtime may start again by itself; if so, that is noted. */
 function takeAutoRetry(dataDir: string, now: number): boolean {
-  const file = join(dataDir, 'boot-auto-retry.json');
-  const noted = readJsonFile(file);
-  const recent = (Array.isArray(noted) ? noted : []).filter((at) => typeof at === 'number' && at > now - hourMs);
+  const recent = recentRetries(dataDir, now);
   if (recent.length >= perHour) return false;
-  attempt(() => writeFileSync(file, `${JSON.stringify([...recent, now])}\n`, { mode: 0o600 }));
+  attempt(() => writeFileSync(retriesFile(dataDir), `${JSON.stringify([...recent, now])}\n`, { mode: 0o600 }));
   return true;
+}
+
+function recentRetries(dataDir: string, now: number): number[] {
+  const noted = readJsonFile(retriesFile(dataDir));
+  return (Array.isArray(noted) ? noted : []).filter((at) => typeof at === 'number' && at > now - hourMs);
+}
+
+const retriesFile = (dataDir: string) => join(dataDir, 'boot-auto-retry.json');
+
+function failedRestore(dataDir: string): RepairState['failedRestore'] {
+  const { ok, at, error } = asObject(readJsonFile(join(dataDir, 'restore-result.json')));
+  return ok === false && typeof at === 'number' ? { at, error: asText(error) } : undefined;
 }
 
 /** The folder of the app's former name, when the company's data is still there. */
