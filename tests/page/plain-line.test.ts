@@ -12,6 +12,8 @@ test('over plain http, a page of settings that texts name says how it opens, and
   const { home, network, profile, code, at } = await homeAndPhone();
   network.lead({ [at]: at });
   const phone = await profile.newPage();
+  await phone.goto(code.origin);
+  await phone.getByText(/^To connect it, .* scan the QR code there/).waitFor();
   await join(home, phone, code.href);
   await show(phone, 'settings/models');
   const way = 'needs HTTPS: see Settings › Devices.';
