@@ -40,8 +40,8 @@ export function PrivacyDialog() {
           your text are masked first{secretsMasked}. Pictures and files go as they are.
         </p>
         <p>
-          The report is encrypted on this device, and only the Falwick team can open it. What they have not fetched
-          after 30 days is deleted.
+          The report is encrypted on this device, and only the Falwick team can open it. It leaves their mailbox the
+          first time that they look there after 30 days.
         </p>
       </div>
       <DialogActions>
