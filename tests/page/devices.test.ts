@@ -273,7 +273,7 @@ test('a colleague’s browser finds only itself', async () => {
   // Whoever closes the browser's question has blocked nothing.
   await page.evaluate(() => void (Notification.requestPermission = async () => 'default'));
   await page.getByRole('button', { name: 'Turn on' }).click();
-  await page.getByText('Turn them on again, and allow them when the browser asks.').waitFor();
+  await page.getByText('Turn them on in Settings › Devices, and allow them when the browser asks.').waitFor();
   expect(link.refusedByRuntime).toEqual([]);
 });
 
