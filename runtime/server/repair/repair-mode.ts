@@ -3,7 +3,6 @@ import { basename, dirname, isAbsolute, join } from 'node:path';
 import { attempt } from '../../../common/attempt.ts';
 import type { HostAdapter } from '../../../common/desktop/host-adapter.ts';
 import { errorText, OstrelError, throwBadRequest, throwUnavailable } from '../../../common/errors.ts';
-import { asObject, asText } from '../../../common/json.ts';
 import {
   isDataWell,
   isDiskProblem,
@@ -22,7 +21,7 @@ import type { Log } from '../../../machine/log/log.ts';
 import { checkBackup } from '../../backup/check-backup.ts';
 import { companyBackups } from '../../backup/company-backups.ts';
 import { forgetLostIdentity } from '../../backup/restore/keep-identity.ts';
-import { stageRestore } from '../../backup/restore/restore-marker.ts';
+import { failedRestore, stageRestore } from '../../backup/restore/restore-marker.ts';
 import type { Outside } from '../../outside/outside.ts';
 import { openDataFile } from '../../storage/data-file/open-data-file.ts';
 import { isTooOld, legacyFolderName } from '../../storage/data-file/refusals.ts';
@@ -317,11 +316,6 @@ function recentRetries(dataDir: string, now: number): number[] {
 }
 
 const retriesFile = (dataDir: string) => join(dataDir, 'boot-auto-retry.json');
-
-function failedRestore(dataDir: string): RepairState['failedRestore'] {
-  const { ok, at, error } = asObject(readJsonFile(join(dataDir, 'restore-result.json')));
-  return ok === false && typeof at === 'number' ? { at, error: asText(error) } : undefined;
-}
 
 /** The folder of the app's former name, when the company's data is still there. */
 function legacyDataFolder(dataDir: string, problem: RepairProblem): string | undefined {
