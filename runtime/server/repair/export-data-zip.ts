@@ -54,12 +54,11 @@ export async function exportDataZip(
       signal.throwIfAborted();
       if (output.destroyed) throw new Error('Could not write ZIP');
     };
-    const goOn = (error: unknown) => {
-      check();
+    const missed = (error: unknown) => {
       // What has vanished since it was listed is no loss.
       if (systemErrorCode(error) !== 'ENOENT') unread++;
     };
-    const added = addFolder(zip, source, '', { check, goOn });
+    const added = addFolder(zip, source, '', { check, missed });
     await Promise.all([written, added.then(() => zip.end())]);
     await rename(part, path);
     return { path, bytes: output.bytesWritten, unread };
@@ -85,8 +84,8 @@ async function folderOutside(source: string, downloads: string): Promise<string>
 
 interface Adding {
   check(): void;
-  /** After something that could not be read, or not to its end. */
-  goOn(error: unknown): void;
+  /** Something could not be read, or not to its end. */
+  missed(error: unknown): void;
 }
 
 async function addFolder(zip: ZipFile, source: string, folder: string, adding: Adding): Promise<void> {
@@ -97,9 +96,12 @@ async function addFolder(zip: ZipFile, source: string, folder: string, adding: A
     const path = join(source, name);
     if (entry.isDirectory()) {
       zip.addEmptyDirectory(zipPath(name));
-      await addFolder(zip, source, name, adding).catch(adding.goOn);
+      await addFolder(zip, source, name, adding).catch((error) => {
+        adding.check();
+        adding.missed(error);
+      });
     } else if (entry.isFile()) {
-      const status = await lstat(path).catch(adding.goOn);
+      const status = await lstat(path).catch(adding.missed);
       if (!status) continue;
       const { mtime, mode } = status;
       // Its size is not given: a browser's file may still grow.
@@ -115,11 +117,11 @@ function zipPath(name: string): string {
   return name.replaceAll('\\', '_');
 }
 
-/** As much of a file as can be read. */
-async function* contentOf(path: string, { goOn }: Adding): AsyncGenerator<Uint8Array> {
+/** As much of a file as can be read. It never fails, for the ZIP writer would not hear of it. */
+async function* contentOf(path: string, { missed }: Adding): AsyncGenerator<Uint8Array> {
   try {
     yield* (await open(path)).createReadStream();
   } catch (error) {
-    goOn(error);
+    missed(error);
   }
 }
