@@ -286,7 +286,7 @@ function endUnread(services: Services, { personId, chatId }: { personId: string;
 /** What somebody who is gone had given colleagues to do: nobody waits for it any more, and they would do it unheard. */
 function tellHolders(services: Services, { personId }: { personId: string }): void {
   const given = services.tasks.repo
-    .every({ assigneeKind: 'human', status: openStatuses, includeSteps: true })
+    .list({ assigneeKind: 'human', status: openStatuses, includeSteps: true })
     .filter((task) => giversOf(task).includes(personId));
   const name = memberDisplayName(services, personId);
   const owner = services.people.ownerName();
