@@ -45,8 +45,9 @@ test('a voice-over lasts as long as its video, and outlives the page', async () 
   const { page, runtime, chatId, button, agentWrites, told } = await openSpeaker(phoneScreen);
   say(voice(30));
   const cues = [{ text: 'This is our film.', start: 0, end: 1 }];
-  await agentWrites(uiFences({ type: 'record', mode: 'audio', video: film, cues }));
+  await agentWrites(uiFences({ type: 'record', mode: 'audio', video: film, cues, script: 'Speak of the valley.' }));
   await page.getByText('Lines to speak').waitFor();
+  await page.getByLabel('Script').getByText('Speak of the valley.').waitFor();
   await button('Start microphone').click();
   await button('Record').click();
   await page.getByLabel('Starts in 2').waitFor();
