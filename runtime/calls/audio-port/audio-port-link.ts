@@ -102,7 +102,10 @@ export class AudioPortLink {
       throw new OstrelError('conflict', 'Another program already carries the sound of the call in this chat.');
     const holder = calls.log.holder(calls.live.hub.ofChat(chatId)?.id ?? '');
     if (holder !== undefined && holder !== calls.log.who(audioPortKey))
-      throw new OstrelError('conflict', 'A device carries the sound of the call in this chat: attach once it has ended.');
+      throw new OstrelError(
+        'conflict',
+        'A device carries the sound of the call in this chat: attach once it has ended.',
+      );
     this.chatId = chatId;
 
     const source = this.#sourceOf(asked);

@@ -90,7 +90,9 @@ test('an agent that knocks is asked for aloud, unless it was answered before', a
   hub.setRole(call, { agentId: ben, role: 'in', by: 'person' });
   knock(ida, 'The roof leaks');
   relay(turn('assistant', 'done'));
-  await vi.waitFor(() => expect(told()).toMatch(/Ida knocks at this call .*The roof leaks.*I tell the person, who does it with .*Let in/));
+  await vi.waitFor(() =>
+    expect(told()).toMatch(/Ida knocks at this call .*The roof leaks.*I tell the person, who does it with .*Let in/),
+  );
   expect(told()).not.toContain('The door');
 
   // The voice lets in whoever reads the chat. Others would read it from then on, which takes the person's press.

@@ -31,12 +31,14 @@ test('what the person says reaches the agent at work once they pause, and the id
 });
 
 test('a prompt written again shows the same lines, and a turn that failed leaves them to the next', async () => {
-  const { toAgents, heard, say, chat, next, ben } = await workingCall();
+  const { toAgents, heard, say, chat, next, ben, room } = await workingCall();
   say(chat([ben]), 'Write the offer');
   const turn = await next();
   heard('Make it cheaper.');
   const section = toAgents.section(ben);
   expect(section).toContain('Make it cheaper.');
+  // "This chat" would be the one that the turn is about.
+  expect(section).toContain(`as a <chat> block to the call's chat ${room} –`);
   expect(toAgents.section(ben)).toBe(section);
   await turn.end({ stop: 'error', error: { code: 'internal', message: 'Broken' } });
   expect(toAgents.section(ben)).toContain('Make it cheaper.');

@@ -31,7 +31,11 @@ test('a call shows what its agents work on, also on what they began before it', 
 
 test.each([
   ['its turn runs on another PC', { deviceId: 'office', step: 'Read the offer' }, 'working 0s · now: Read the offer'],
-  ['a part of its work runs', { split: { groupId: 'g' }, deviceId: 'office', note: 'Page 2' }, 'working 0s · now: Page 2'],
+  [
+    'a part of its work runs',
+    { split: { groupId: 'g' }, deviceId: 'office', note: 'Page 2' },
+    'working 0s · now: Page 2',
+  ],
   ['a turn that is over has left a server running', { background: true, note: 'npm run dev' }, undefined],
 ])('voices and pages know whether an agent works when %s', async (_, more, doing) => {
   const { services, mara, chatId, callId, hear, asked } = await spokenCall();

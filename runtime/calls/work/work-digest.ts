@@ -42,10 +42,7 @@ export class WorkDigest implements WorkLines {
     const { bus } = services;
     // Whoever is at work already may take no new step for a while.
     hub.listen({ opened: () => this.#follow() });
-    this.#stops = [
-      bus.on('agent.activity', () => this.#follow()),
-      bus.on('run.item', (item) => this.#step(item)),
-    ];
+    this.#stops = [bus.on('agent.activity', () => this.#follow()), bus.on('run.item', (item) => this.#step(item))];
   }
 
   /** Nothing while it does not work. */
@@ -86,7 +83,8 @@ export class WorkDigest implements WorkLines {
       const { toldAt = Number.NEGATIVE_INFINITY, toldAs, timer } = known ?? {};
       const begun = { runId: turn?.runId, startedAt: turn?.startedAt ?? 0, steps: 0, errors: 0, elsewhere };
       const work: Work = { ...begun, running: new Map(), done: [], toldAt, toldAs, timer };
-      if (turn && elsewhere === undefined) for (const item of this.services.runs.items(turn.runId, { brief: true })) countStep(work, item);
+      if (turn && elsewhere === undefined)
+        for (const item of this.services.runs.items(turn.runId, { brief: true })) countStep(work, item);
       this.#work.set(agentId, work);
       this.#show(agentId);
     }

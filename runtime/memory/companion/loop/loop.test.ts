@@ -1,6 +1,7 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { humanId } from '../../../../common/ids.ts';
 import { toolsOf } from '../../../../tests/support/call-tool.ts';
 import { tempFolder } from '../../../../tests/support/temp-folder.ts';
 import type { StructuredRequest } from '../../../models/helper-calls/structured-runner.ts';
@@ -43,6 +44,16 @@ test('it looks things up, and shows the agent the hits that it names', async () 
   expect(asked[0]?.prompt).toContain('What happened:\n2026-03-02 10:00, The person: About last month');
   await ask([done], { context: 'none' });
   expect(asked[4]?.prompt).not.toContain('last month');
+});
+
+test('of what it cannot open itself it says that the agent can', async () => {
+  const { services, answer, asked } = await asking();
+  const home = tempFolder();
+  writeFileSync(join(home, 'AGENTS.md'), 'Invoices go to Kestrel.');
+  const cora = services.agents.create({ name: 'Cora', home, createdBy: humanId }).id;
+  answer(done);
+  await toolsOf(services, cora)('subconscious', { ask: 'Where do invoices go?' });
+  expect(asked[0]?.prompt).toMatch(/AGENTS\.md .* · for the main AI to open: files\.read /);
 });
 
 const [nothing, late] = ['The subconscious has nothing to add.', 'The subconscious could not answer in time.'];
