@@ -158,7 +158,7 @@ function noVoiceText(candidates: readonly VoiceCandidate[]): string {
   const plan = candidates.find(({ offer }) => offer.id === 'codex-live');
   if (plan?.account && plan.offer.why)
     return `No live voice is free for the Audio Port: ${voiceEngineLabels['codex-live']} – ${plan.offer.why}. End one of those calls and try again.`;
-  return 'The Audio Port needs a live voice: turn on "Live voice with my ChatGPT plan" on your ChatGPT account, or allow realtime voice with an API key. The free voice has no port leg yet.';
+  return 'The Audio Port needs a live voice: turn on "Live voice with my ChatGPT plan" on your ChatGPT account, or pick an account with an API key for Voice conversation in Settings › Models. The free voice has no port leg yet.';
 }
 
 const pauseMs = 200;

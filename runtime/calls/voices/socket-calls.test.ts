@@ -251,7 +251,7 @@ test('a device that still asks for a paid voice gets none once they are switched
   const { services, socketVoice, talk, live } = await voicedCompany();
   await socketVoice('openai');
   services.settings.update({ voice: { realtime: 'off' } });
-  await expect(talk('pc')).rejects.toThrow('Realtime voice is off in Settings › Models.');
+  await expect(talk('pc')).rejects.toThrow('Realtime voice is off.');
   expect(live.callers).toEqual([]);
 });
 
