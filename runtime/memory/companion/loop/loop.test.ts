@@ -56,13 +56,18 @@ test('of what it cannot open itself it says that the agent can', async () => {
   expect(asked[0]?.prompt).toMatch(/AGENTS\.md .* · for the main AI to open: files\.read /);
 });
 
-const [nothing, late] = ['The subconscious has nothing to add.', 'The subconscious could not answer in time.'];
+const [nothing, failed] = ['The subconscious has nothing to add.', 'The subconscious could not answer.'];
 test.each([
-  ['answers that are no calls', ['Hello', { tool: 'done', args: '{' }], 2, late],
-  ['a dead model', Array(3).fill(() => Promise.reject(new Error('down'))), 2, late],
+  ['answers that are no calls', ['Hello', { tool: 'done', args: '{' }], 2, failed],
+  ['a dead model', Array(3).fill(() => Promise.reject(new Error('down'))), 2, failed],
   ['the same call again and again', Array(5).fill(step('memory.browse')), 3, nothing],
   ['endless new calls', Array.from({ length: 20 }, (_, n) => step('memory.read', { path: `n${n}` })), 12, nothing],
-  ['prompts that grow too large', [step('nope', { text: 'x'.repeat(400_000) }), done], 1, late],
+  [
+    'prompts that grow too large',
+    [step('nope', { text: 'x'.repeat(400_000) }), done],
+    1,
+    'The subconscious could not answer in time.',
+  ],
   ['an empty end, twice', [step('done'), step('done')], 2, nothing],
 ])('the loop ends on %s', async (_, steps, calls, text) => {
   const { ask, asked } = await asking();
