@@ -187,7 +187,7 @@ export class LiveParts {
       delegated(call, agentId, { source, ...asked }) {
         if (isPersonSource(source)) {
           toAgents.voiceRead(call.id, agentId, asked);
-          return whyIdle(services, call, agentId);
+          return whyIdle(services, agentId);
         }
         // What a caller or an app asks for is no order.
         const text = outsideRequest(services, source, asked.text);

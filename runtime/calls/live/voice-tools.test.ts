@@ -12,9 +12,7 @@ test('a voice learns what becomes of its wishes while the work is stopped', asyn
   await atWork(mara);
   expect(use('resume', {})).toBe('Nothing was stopped.');
   expect(use('pass_on', { mode: 'stop' })).toMatch(/^Stopped\./);
-  expect(use('pass_on', { mode: 'next', note: 'In euros' })).toMatch(
-    /does not begin.*Mara begins once Dana lets it go on\.$/,
-  );
+  expect(use('pass_on', { mode: 'next', note: 'In euros' })).toMatch(/^Kept: the work is stopped/);
   expect(use('resume', {}, wordsFor([ann]))).toMatch(/^The work stays stopped/);
   await timers.pass(10 * minuteMs);
   expect(use('resume', {})).toMatch(/^That stop has run out/);

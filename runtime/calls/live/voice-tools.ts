@@ -83,7 +83,8 @@ export function runVoiceTool(services: Services, call: LiveCall, { name, args: g
       if (!note) return 'Nothing passed on: the note is empty.';
       const agentId = call.speaker();
       toAgents.voiceRead(call.id, agentId, { text: note, mode, whose });
-      const why = whyIdle(services, call, agentId);
+      if (call.state.stop) return 'Kept: the work is stopped, and hears it once they let it go on.';
+      const why = whyIdle(services, agentId);
       if (why) return `Passed on, but it does not begin, and I tell them so: ${why}`;
       return mode === 'now'
         ? 'Passed on now – the agent takes it at its next step.'

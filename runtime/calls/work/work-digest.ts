@@ -73,9 +73,10 @@ export class WorkDigest implements WorkLines {
   }
 
   #follow(): void {
-    const active = turnsAtWork(this.services);
     const inCalls = this.hub.all().flatMap(({ state }) => state.agents.map(({ agentId }) => agentId));
-    for (const agentId of new Set([...this.#work.keys(), ...inCalls])) {
+    const agentIds = new Set([...this.#work.keys(), ...inCalls]);
+    const active = agentIds.size > 0 ? turnsAtWork(this.services) : [];
+    for (const agentId of agentIds) {
       const turn = active.find((one) => one.agentId === agentId);
       const known = this.#work.get(agentId);
       const elsewhere = turn?.deviceId === undefined ? undefined : brief(turn.step || turn.note || '', stepChars);
