@@ -40,7 +40,7 @@ export function VoiceOverRecorder({ block, draftKey, submit, busy, maxBytes }: R
   const isOffered = state === 'idle' && resumable !== undefined;
   const recording = state === 'recording' && started;
   const hasScript = !!script || bullets.length > 0;
-  const { text: heard, wpm } = useLiveWords(stream, recording && (cues.length > 0 || hasScript));
+  const words = useLiveWords(stream, recording && (cues.length > 0 || hasScript));
   const isSending = busy || uploaded !== undefined;
 
   function makeRecorder(microphone: MediaStream): VoiceOverCapture {
@@ -97,11 +97,11 @@ export function VoiceOverRecorder({ block, draftKey, submit, busy, maxBytes }: R
           recording={recording}
           count={started ? undefined : capture.current?.count.value}
           waiting={recording && capture.current?.waiting.value}
-          wpm={wpm}
+          wpm={words.wpm}
         />
       )}
       {hasScript && !take && !isOffered && (
-        <Prompter script={script} bullets={bullets} running={recording} heard={heard} wpm={wpm} />
+        <Prompter script={script} bullets={bullets} running={recording} words={words} />
       )}
       {take && (
         <>
