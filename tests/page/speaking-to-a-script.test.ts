@@ -34,9 +34,10 @@ test('a script follows the voice that reads it, until hearing fails, which leave
   const marked = () => page.evaluate(() => [...(CSS.highlights.get('prompter-heard') ?? [])].join());
   expect(await marked()).toBe('about');
   await expect.poll(() => provider.posts.length).toBe(2);
-  // It goes on by itself, and the person learns why.
-  await page.getByText('Too loud.').waitFor();
-  expect([await marked(), await button('Faster').isDisabled()]).toEqual(['', false]);
+  // It goes on by itself, and in place of what was heard stands why.
+  await expect.poll(marked).toBe('');
+  expect(await button('Faster').isDisabled()).toBe(false);
+  await page.getByText('line 0 is about the roof line 1 is about').waitFor({ state: 'detached' });
   await page.getByText(/^0:(0[89]|[1-5]\d)/).waitFor();
   expect(provider.posts).toHaveLength(2);
   await button('Stop').click();
