@@ -84,13 +84,15 @@ test('a caller’s words never enter the owner’s turn, and what they set going
 });
 
 test('after the call each agent keeps what it has not seen, and a model says once who has something to do', async () => {
-  const { services, toAgents, heard, hangUp, asked, judge, summaries, ben, ida, notes } = await workingCall();
+  const { services, toAgents, heard, hangUp, asked, judge, summaries, ben, ida, notes, room } = await workingCall();
   for (const id of [ben, ida]) services.dispatcher.hold(id, 'test', 60_000);
   heard('Ida, book the room.');
   toAgents.section(ben);
   judge.answer = 'Ben: no\nIda: yes – books the room.\nSummary: A room is booked.';
   await hangUp();
-  expect(repairNotesOf(services, ida, 'main')).toEqual([expect.stringContaining('Ida, book the room.')]);
+  // Her next turn may be about another chat.
+  const kept = new RegExp(`^The call in the chat ${room} .*Ida, book the room\\.`, 's');
+  expect(repairNotesOf(services, ida, 'main')).toEqual([expect.stringMatching(kept)]);
   expect(repairNotesOf(services, ben, 'main')).toEqual([]);
   expect(asked).toEqual([expect.stringMatching(/book the room.*only for what they were not yet told to do: Ben\./s)]);
   expect([notes(ben), notes(ida)]).toEqual([
