@@ -1,12 +1,23 @@
-import { type CalendarKind, calendarKindFacts } from '../../common/connectors/calendar-kinds.ts';
+import {
+  type CalendarKind,
+  calendarKindFacts,
+  type SignInKind,
+  signInKinds,
+} from '../../common/connectors/calendar-kinds.ts';
 import { OstrelError } from '../../common/errors.ts';
+import { listText } from '../../common/text/present-texts.ts';
 import { HttpFailure } from '../net/outgoing/http-json.ts';
 import { ReconnectNeeded } from '../outside/reconnect-needed.ts';
 
-export const connectHint =
-  'Connect Google, Microsoft or iCloud first: calendar.connect with google, microsoft or caldav.';
 export const noFreeBusyText =
   "No connected calendar here tells other people's free/busy (Outlook / Microsoft 365 does).";
+
+/** Where this build has no app to sign in with, only a link that is read only could be connected. */
+export function connectHint(canSignIn: (kind: SignInKind) => boolean): string {
+  const kinds = signInKinds.filter(canSignIn);
+  const names = [...kinds.map((kind) => calendarKindFacts(kind).account), 'iCloud'];
+  return `Connect ${listText(names, 'or')} first: calendar.connect with ${listText([...kinds, 'caldav'], 'or')}.`;
+}
 
 export function kindLabel(kind: CalendarKind): string {
   return calendarKindFacts(kind).name;

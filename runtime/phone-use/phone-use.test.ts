@@ -271,7 +271,8 @@ case "$1" in
   pair) read code; [ "$code" = 123456 ] && echo "Successfully paired to $2 [guid=adb-X]" || echo 'Failed: Wrong password' ;;
   mdns) printf 'List of services\\nadb-X\\t_adb-tls-connect._tcp.\\t10.0.0.7:4711\\nadb-Y _adb-tls-pairing._tcp 10.0.0.8:4712\\n' ;;
   connect) echo "connected to $2" ;;
-  devices) printf 'List of devices attached\\n10.0.0.7:4711 device model:Pixel_7 transport_id:1\\n' ;;
+  devices) printf 'List of devices attached\\n10.0.0.7:4711 device model:Pixel_7 transport_id:1\\nR58M device\\n' ;;
+  -s) echo "error: device '$2' not found" >&2; exit 1 ;;
 esac`,
   });
   const { call } = await withPhoneApp({}, { PATH: folder, OSTREL_ADB: '', ADB_SERVER_SOCKET: 'tcp:10.0.0.1:5037' });
@@ -283,4 +284,9 @@ esac`,
   const listed = (await call('phone.devices')).text.split('\n');
   expect(listed.slice(-2)).toEqual(['Nearby:', expect.stringMatching(/^- 10\.0\.0\.8:4712 · pairing dialog open/)]);
   expect(readFileSync(join(folder, 'args'), 'utf8') + JSON.stringify(call.items())).not.toMatch(/123.?456/);
+  for (const [serial, advice] of [
+    ['10.0.0.7:4711', 'Reconnect wireless debugging.'],
+    ['R58M', 'Plug its cable in again.'],
+  ])
+    expect((await call('phone.key', { serial, key: 'volume_up' })).text).toContain(advice);
 });
