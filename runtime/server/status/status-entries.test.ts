@@ -82,6 +82,21 @@ test.for<[string, StatusFacts, (string | RegExp)[]]>([
     ['needs you – Connectors: Mail ada@example.com: error – x ok – Disk: fine'],
   ],
   [
+    'what gives an app its access, by its kind',
+    {
+      apps: [
+        { ...app, name: 'Notes', transport: 'http', status: 'signin' },
+        { ...app, name: 'Shop', status: 'signin' },
+        { ...app, name: 'Help', transport: 'stdio', status: 'signin', waits: { key: 'k', asks: 'Runs help' } },
+      ],
+    },
+    [
+      'needs you – Connectors: Notes: needs a sign-in – apps.reconnect opens it',
+      'needs you – Connectors: Shop: its login was refused – the person changes the password in Settings › Apps',
+      'needs you – Connectors: Help: waits until the person allows it in Settings › Apps',
+    ],
+  ],
+  [
     'bridges and check-ins',
     { bridges: ['connected', 'error', 'connected'], checkIns: { open: [], stuck: ['Ben'] } },
     [

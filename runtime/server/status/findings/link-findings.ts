@@ -1,3 +1,4 @@
+import { transports } from '../../../../common/connectors/transports.ts';
 import type { RelayState } from '../../../../common/devices/relay-state.ts';
 import { appName, type ConnectedApp } from '../../../../common/records/connected-app.ts';
 import { mebibyte } from '../../../../common/sizes.ts';
@@ -63,10 +64,17 @@ function appProblem(app: ConnectedApp): Finding {
     case 'waiting':
       return ['needs you', `${name}: its sign-in page is open – the person finishes it there`];
     case 'signin':
-      return ['needs you', `${name}: needs a sign-in${error} – apps.reconnect opens it`];
+      return ['needs you', `${name}: ${accessOf(app, error)}`];
     default:
       return ['needs you', `${name}: error${error}`];
   }
+}
+
+function accessOf({ waits, transport }: ConnectedApp, error: string): string {
+  if (waits) return 'waits until the person allows it in Settings › Apps';
+  if (transports[transport].password)
+    return `its login was refused${error} – the person changes the password in Settings › Apps`;
+  return transport === 'http' ? `needs a sign-in${error} – apps.reconnect opens it` : `needs a key${error}`;
 }
 
 export function bridgeFindings(statuses: string[]): Finding[] {
