@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs';
+import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { ownPageMark } from '../../common/desktop/own-page.ts';
@@ -261,6 +261,17 @@ test('only a phone’s own app offers a phone', async () => {
   const { services } = await withPhoneApp();
   for (const caller of [callers.phone, callers.window])
     await expect(callMethod(services, 'phoneUse.attach', {}, caller)).rejects.toThrow('Only the phone app itself');
+});
+
+test('adb is there as soon as it was installed', async () => {
+  const folder = standInPrograms({});
+  const { call, attach } = await withPhoneApp({}, { PATH: folder, OSTREL_ADB: '' });
+  attach({ on: false });
+  expect((await call('phone.devices')).text).toContain('adb is not installed here');
+  writeFileSync(join(folder, 'adb'), '#!/bin/sh\n[ "$1" != version ] || echo Android Debug Bridge version 1.0.41\n', {
+    mode: 0o755,
+  });
+  expect((await call('phone.devices')).text).toMatch(/^No phone is connected\. /);
 });
 
 test('a phone is paired by its code, which no other program can read', async () => {

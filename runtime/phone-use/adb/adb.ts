@@ -105,7 +105,7 @@ export class Adb {
   async #find(): Promise<Program | undefined> {
     const { finder, outside } = this.services;
     if (outside.env.OSTREL_ADB === 'none') return undefined;
-    const named = await finder.find('adb').catch(() => undefined);
+    const named = await finder.find('adb', { force: true }).catch(() => undefined);
     for (const path of [...(named ? [named.command] : []), ...adbPlaces(outside)]) {
       const isThere = await access(path).then(
         () => true,
