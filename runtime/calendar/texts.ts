@@ -8,6 +8,7 @@ import { OstrelError } from '../../common/errors.ts';
 import { listText } from '../../common/text/present-texts.ts';
 import { HttpFailure } from '../net/outgoing/http-json.ts';
 import { ReconnectNeeded } from '../outside/reconnect-needed.ts';
+import type { Services } from '../services.ts';
 
 export const noFreeBusyText =
   "No connected calendar here tells other people's free/busy (Outlook / Microsoft 365 does).";
@@ -25,6 +26,24 @@ export function kindLabel(kind: CalendarKind): string {
 
 export function signInExpired(kind: CalendarKind): ReconnectNeeded {
   return new ReconnectNeeded(`${calendarKindFacts(kind).account} sign-in expired. Connect again.`);
+}
+
+/**
+ * What a calendar is connected with. One that is gone and one that this PC can't read any more are mended in different ways.
+ */
+export async function storedAccess(
+  { secrets }: Pick<Services, 'secrets'>,
+  secretId: string | undefined,
+  what: 'link' | 'sign-in',
+  host?: string,
+): Promise<string> {
+  if (secretId && secrets.store.secret(secretId)) return secrets.use(secretId, 'system', host);
+  throw notStored(what);
+}
+
+export function notStored(what: 'link' | 'sign-in'): OstrelError {
+  const text = `The calendar ${what} is no longer stored. Remove the calendar and add it again.`;
+  return new OstrelError('not_found', text);
 }
 
 /** Why reading or writing a connected calendar failed, for the person and for agents. */
