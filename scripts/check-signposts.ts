@@ -46,7 +46,9 @@ const pages = [...read('app/ui/settings/settings-pages.ts').matchAll(/^ {2}(\w+)
 const isPage = (said: string) => pages.some(([, id, title]) => said === id || said === title);
 /** Claude and OpenAI have these, and agents and people are sent there, too. */
 const elsewhere = ['Billing', 'Organization'];
-const spoken = files.filter((name) => /^(?:app|common|desktop|resources|runtime)\/.*(?<!\.test)\.(?:tsx?|md)$/.test(name));
+const spoken = files.filter((name) =>
+  /^(?:app|common|desktop|resources|runtime)\/.*(?<!\.test)\.(?:tsx?|md)$/.test(name),
+);
 const labels = spoken.flatMap((name) => (/^(?:app|common)\//.test(name) ? read(name).replace(/ › .*/g, '') : []));
 for (const file of spoken) {
   const text = read(file);
