@@ -17,8 +17,9 @@ export function engineFindings(accounts: EngineFact[]): Finding[] {
   return groupFindings(problems, fine, (names) => `${names} signed in`);
 }
 
-function accountProblem({ name, state, away, hold, why }: EngineFact, othersRun: boolean): Finding | undefined {
+function accountProblem({ name, state, byKey, away, hold, why }: EngineFact, othersRun: boolean): Finding | undefined {
   if (state === 'needs_login') {
+    if (byKey) return ['needs you', `${name}: its key is refused – the person enters another one in Settings › Models`];
     return ['needs you', `${name}: sign-in lapsed – accounts.sign_in starts it, the person finishes it`];
   }
   if (state === 'error') {

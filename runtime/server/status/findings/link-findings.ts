@@ -6,6 +6,7 @@ import { cleanName } from '../../../../common/text/clean-name.ts';
 import { countOf, cutText } from '../../../../common/text/cut-text.ts';
 import type { ReachablePhone } from '../../../devices/phones/list-phones.ts';
 import { type Finding, groupFindings, type StatusWord } from '../../../storage/status-entry.ts';
+import type { BridgeFact } from '../status-facts.ts';
 
 const overShareText =
   'through its tunnel today – past 25 % of its daily budget per device (256 MB); a phone goes direct when it reaches an address of a device (same network, or the peer port open on the router), and past the budget a tunnel closes until 00:00 UTC';
@@ -13,7 +14,7 @@ const overShareText =
 const bridgeStates: [status: string, word: StatusWord, text: string][] = [
   ['connected', 'ok', 'connected'],
   ['connecting', 'waits', 'connecting'],
-  ['error', 'needs you', 'in error – app.status and the log name the reason'],
+  ['error', 'needs you', 'in error'],
 ];
 
 export function meetingFindings(state: RelayState): Finding[] {
@@ -77,9 +78,11 @@ function accessOf({ waits, transport }: ConnectedApp, error: string): string {
   return transport === 'http' ? `needs a sign-in${error} – apps.reconnect opens it` : `needs a key${error}`;
 }
 
-export function bridgeFindings(statuses: string[]): Finding[] {
+export function bridgeFindings(bridges: BridgeFact[]): Finding[] {
   return bridgeStates.flatMap(([status, word, text]): Finding[] => {
-    const count = statuses.filter((each) => each === status).length;
-    return count > 0 ? [[word, `${countOf(count, 'bridge')} ${text}`]] : [];
+    const found = bridges.filter((bridge) => bridge.status === status);
+    const reasons = [...new Set(found.flatMap(({ error }) => error ?? []))].join(' ');
+    const why = reasons && ` – ${cutText(reasons, 160)}`;
+    return found.length > 0 ? [[word, `${countOf(found.length, 'bridge')} ${text}${why}`]] : [];
   });
 }
