@@ -2,6 +2,7 @@ import { attempt } from '../../../common/attempt.ts';
 import type { RelayState } from '../../../common/devices/relay-state.ts';
 import { isOutOfReach } from '../../../common/models/accounts/blocked.ts';
 import { accountHoldText } from '../../../common/models/accounts/hold-text.ts';
+import { serverElsewhere } from '../../../common/models/server-base-url.ts';
 import type { AccountState } from '../../../common/records/account.ts';
 import type { Bridge } from '../../../common/records/bridge.ts';
 import { cleanName } from '../../../common/text/clean-name.ts';
@@ -21,6 +22,8 @@ export interface EngineFact {
   /** It has no page to sign in on. */
   byKey?: boolean;
   away?: boolean;
+  /** Where its server runs, unless on this PC. */
+  host?: string;
   hold?: string;
   why?: string;
 }
@@ -77,6 +80,7 @@ function engineFacts(services: Services): EngineFact[] {
       state: account.state,
       byKey: account.auth !== 'cli',
       away: isOutOfReach(account),
+      host: serverElsewhere(account),
       hold: accountHoldText(account, services.clock.now(), personZone(services)),
       why: account.checkMessage,
     }));
