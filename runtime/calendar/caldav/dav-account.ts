@@ -138,7 +138,7 @@ export function keptCalendars(
 function checkWrite(answer: DavAnswer): DavAnswer {
   const { status } = answer;
   if (status >= 200 && status < 300) return answer;
-  if (status !== 401 && status !== 403) throw davError(status, 'The entry');
+  if (status !== 403) throw davError(status, 'The entry');
   throw new OstrelError('forbidden', 'The calendar server does not let Tamsel change this calendar.');
 }
 
