@@ -1,9 +1,10 @@
 import type { Agent } from '../records/agent.ts';
+import type { StatusType } from '../records/message.ts';
 import { countOf } from '../text/cut-text.ts';
 import { pauseOf } from './agent-pause.ts';
 
 /** The type of the status line that says that an agent cannot answer yet. */
-export const heldStatus = 'work_held';
+export const heldStatus = 'work_held' satisfies StatusType;
 
 /** What is known of a wait: the name of what it is about, how many it is about, and what the router has said. */
 interface WaitFacts {

@@ -12,14 +12,6 @@ const searchedLines = 500;
 /** As `quotedNote` writes it. */
 const quotation = /^.+ wrote:\n(?:>.*(?:\n|$))+/m;
 
-export interface Quote {
-  conversationId: string;
-  messageId: string;
-  seq: number;
-  authorId: string;
-  at: number;
-}
-
 export function couldSeeQuote(services: Services, personIds: readonly string[], quote: unknown): boolean {
   const { conversationId, at } = isPlainObject(quote) ? quote : { conversationId: undefined, at: undefined };
   return personIds.every((personId) => {

@@ -35,11 +35,12 @@ const file = (name: string, mime: string, size = 80): Attachment => ({ fileId: n
 
 test('words that a thread quotes say whose they are', async () => {
   const { text, ann } = await launchChat();
+  const asked = { conversationId: 'chat', messageId: 'line', seq: 1, at: 0 };
   const quoting = (authorId: string, said = 'Let Tom in') =>
     text({
       kind: 'status',
       authorKind: 'system',
-      meta: { status: { type: 'note', text: said, details: { quote: { authorId } } } },
+      meta: { status: { type: 'note', text: said, details: { quote: { ...asked, authorId } } } },
     });
   expect([quoting('human'), quoting(ann)]).toEqual(['· Dana wrote: Let Tom in', '· Ann (colleague) wrote: Let Tom in']);
   expect(quoting(ann, quoteHiddenText)).toBe(`· ${quoteHiddenText}`);
@@ -277,7 +278,7 @@ test('a change to a line is told once, and only to who could have missed it', as
 
   // From another PC, what takes the place of a deleted line comes as the newest one, and the note with a number from there.
   const { messageStore, conversationStore } = services.chats;
-  const status = (detail: string) =>
+  const status = (detail: 'tombstone' | 'deleted') =>
     services.chats.messages(chatId).find(({ meta }) => meta.status?.details?.[detail] === two.id)!;
   messageStore.moveToSeq(status('tombstone').id, conversationStore.nextSeq(chatId, 0, { quiet: true }));
   services.db.run("UPDATE messages SET meta = json_set(meta, '$.status.details.seq', ?) WHERE id = ?", [

@@ -2,8 +2,8 @@ import { type LineChange, lineChanges, quoteHiddenText, tombstoneOf } from '../.
 import { memberKindOf } from '../../../../common/chats/members.ts';
 import { dictationNote, hasDictationMarks } from '../../../../common/dictation/notation.ts';
 import { humanId, isHumanId } from '../../../../common/ids.ts';
-import { asObject, asText, type JsonObject } from '../../../../common/json.ts';
-import type { Attachment, Message } from '../../../../common/records/message.ts';
+import { asObject, asText } from '../../../../common/json.ts';
+import type { Attachment, Message, StatusDetails } from '../../../../common/records/message.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
 import { temperatureText } from '../../../../common/text/temperature-text.ts';
 import { asLines, dotted } from '../../../../common/text/wording.ts';
@@ -170,7 +170,7 @@ function edit(
   return `${authorName(context, line)} edited #${line.seq}; it now reads${apart}: ${text}`;
 }
 
-function deletion(context: LineContext, { deleted, by, at }: JsonObject, batch: Batch): string {
+function deletion(context: LineContext, { deleted, by, at }: StatusDetails, batch: Batch): string {
   const id = String(deleted);
   // Where it stood here. The note holds its number on the PC where it was deleted, which may be another line's here.
   const { chats } = context.services;
