@@ -203,7 +203,7 @@ test('an agent who is asked on, by a line or a task, works for the same colleagu
   for (let turns = 0; turns < 2; turns++) {
     const { runId, end } = await next();
     expect(services.runs.get(runId)?.agentId).toBe(ben);
-    expect((await toolsOfTurn(runId, ben)('chat.search', { query: 'dismissed' })).text).toBe('No matches.');
+    expect((await toolsOfTurn(runId, ben)('chat.search', { query: 'dismissed' })).text).toMatch(/^No line of my/);
     await end('');
   }
 });

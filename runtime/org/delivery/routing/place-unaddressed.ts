@@ -10,11 +10,11 @@ import type { RoutedLine } from './routed-line.ts';
 const nudgeAfterMs = 300_000;
 
 const unaddressedLine =
-  'The newest line here names no one: it is for the one whose matter it is. I answer it with a <chat> block if it is mine – my closing words stay in my run log –, otherwise I stay silent: "not me" is noise.';
+  'The newest line here names none of us: it is for the one whose matter it is. I answer it with a <chat> block if it is mine – my closing words stay in my run log –, otherwise I stay silent: "not me" is noise.';
 /** Of a person's line. After that of anybody else the lead is not woken again. */
 const unaddressedPersonLine = `${unaddressedLine} If no one claims it, the lead checks once.`;
 
-const nudgeStart = /^Line #\d+ here names no one/m;
+const nudgeStart = /^Line #\d+ here names none of us/m;
 
 /** Whether an agent was only woken for a line that may as well be somebody else's. */
 export function isForWhoeverMinds(note = ''): boolean {
@@ -80,5 +80,5 @@ function nudgeLead(services: Services, routed: RoutedLine, able: readonly string
 }
 
 function unansweredNudgeText(seq: number): string {
-  return `Line #${seq} here names no one and none of us has answered it for 5 minutes. As this chat's lead I check once whose it is: I answer it with a <chat> block if it is mine, hand it on with an @mention to the one it concerns, or stay silent when it was settled elsewhere.`;
+  return `Line #${seq} here names none of us, and nobody has answered it for 5 minutes. As this chat's lead I check once whose it is: I answer it with a <chat> block if it is mine, hand it on with an @mention to the one it concerns, or stay silent when it was settled elsewhere.`;
 }
