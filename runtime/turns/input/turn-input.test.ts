@@ -84,6 +84,16 @@ test('a turn is told of a call that was cut off in one elsewhere which had read 
   expect((await next()).text).toMatch(/effect is unknown:\n- 2 Mar 09:00 probe\.run: started.*Order a cake/s);
 });
 
+test('a turn on a task that a restart cut off is told so once', async () => {
+  const { services, next, restart, ben } = await testTurns();
+  services.tasks.create({ title: 'Order a saw', createdBy: humanId, assigneeId: ben });
+  await next();
+  await restart();
+  expect((await next()).text.match(/My last turn on "Order a saw".*/g)).toEqual([
+    'My last turn on "Order a saw" was cut off (the app restarted). I continue where I stopped.',
+  ]);
+});
+
 test('a call that has had its effect is known with its result, whenever its turn is cut off', async () => {
   const { services, chat, say, next, crash, ben } = await testTurns({ engine: { caps: {} } });
   addProbe(services, order);

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { quoteHiddenText } from '../../../../common/chats/line-rules.ts';
 import { dictationNote } from '../../../../common/dictation/notation.ts';
+import { heldStatus } from '../../../../common/org/line-waits.ts';
 import type { Attachment, Message } from '../../../../common/records/message.ts';
 import { dayMs, hourMs, minuteMs } from '../../../../common/time/durations.ts';
 import { insertRows } from '../../../../tests/support/insert-rows.ts';
@@ -260,6 +261,7 @@ test('a change to a line is told once, and only to who could have missed it', as
   services.chats.removeMessage(two.id, ann);
   services.chats.edit(mine.id, 'Still mine', mara);
   services.chats.status(chatId, { type: 'note', text: 'Started' }, { authorId: ben });
+  services.chats.status(chatId, { type: heldStatus, text: 'Mara cannot answer yet.', details: { agentId: mara } });
   const after = (seq: number) =>
     read(services.chats.messages(chatId, { afterSeq: seq })).map((text) => text.replace(/2 Mar 10:00 #\d+/, '…'));
 

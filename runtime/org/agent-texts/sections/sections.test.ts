@@ -91,6 +91,8 @@ test('my chats: each with its kind, its members and what is new outside the curr
   expect(myChatsSection(services, new TurnReader(services, ida, undefined))).toContain(
     '1 new · newest Dana Mon 2 Mar 10:00: "First"',
   );
+  services.agents.archive(ben);
+  expect(myChatsSection(services, new TurnReader(services, ida, undefined))).toContain('(person), Ben (archived), me');
 });
 
 test('the thread of a closed task has no news', async () => {

@@ -29,7 +29,7 @@ export function besideUnaddressed(note = ''): string[] {
 /** Finds who answers a line that names no one. */
 export function placeUnaddressed(services: Services, routed: RoutedLine): void {
   const { line, candidates } = routed;
-  const able = ableAmong(services, candidates);
+  const able = ableAmong(services, routed);
   if (routed.chat.task && !routed.agentLike) {
     const owner = candidates.find((id) => id === routed.roomTask?.assigneeId);
     routed.wakeAll(owner ? [owner] : routed.fallbackAmong(able));
@@ -47,13 +47,18 @@ export function placeUnaddressed(services: Services, routed: RoutedLine): void {
   if (byPerson) nudgeLead(services, routed, able);
 }
 
-/** Without those who are paused, while anybody else is there. */
-function ableAmong({ agents }: Services, agentIds: readonly string[]): readonly string[] {
-  const able = agentIds.filter((id) => {
+/**
+ * Without those who are paused, while anybody else is there. A person's line also waits for archived agents, if there is nobody
+ * else; what an agent says doesn't, or one that is restored would go through months of answers.
+ */
+function ableAmong({ agents }: Services, { agentLike, candidates }: RoutedLine): readonly string[] {
+  const live = candidates.filter((id) => agents.get(id)?.archivedAt === undefined);
+  const able = live.filter((id) => {
     const agent = agents.get(id);
-    return !agent || (agent.archivedAt === undefined && !isAgentPaused(agent));
+    return !agent || !isAgentPaused(agent);
   });
-  return able.length > 0 ? able : agentIds;
+  if (able.length > 0) return able;
+  return live.length > 0 || agentLike ? live : candidates;
 }
 
 /** Those whose manager is not among them: the others are asked by their manager when it is their matter. */

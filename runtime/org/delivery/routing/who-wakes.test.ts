@@ -135,6 +135,15 @@ test('an archived lead leaves the nudge to an agent that can answer', async () =
   expect(woken()).toEqual({ Ben: 'message review' });
 });
 
+test('an answer beside archived agents alone waits for none of them', async () => {
+  const { services, chat, say, woken, mara, ben } = await testCompany();
+  const room = chat([mara, ben]);
+  services.agents.archive(mara);
+  say(room, 'It is done', { authorId: ben });
+  services.agents.restore(mara);
+  expect(woken()).toEqual({});
+});
+
 test('a line that names an archived agent alone goes to whoever has its matter now', async () => {
   const { services, chat, say, woken, mara, ben, ida } = await testCompany();
   const room = chat([mara, ben, ida]);
