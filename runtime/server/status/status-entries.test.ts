@@ -43,6 +43,16 @@ test.for<[string, StatusFacts, (string | RegExp)[]]>([
     },
     [/^needs you – .*a: not running on this PC and no other account runs/, /^waits – .*b: at its limit until 14:00$/],
   ],
+  [
+    'accounts that need a key, or a sign-in',
+    {
+      engines: [
+        { name: 'a', state: 'needs_login', hasKey: true },
+        { name: 'b', state: 'needs_login' },
+      ],
+    },
+    [/^needs you – .*a: no working API key/, /^needs you – .*b: sign-in lapsed/],
+  ],
   ['a short wait for memory, and room on the disk', { memory: { ...memory, waitedMs: 299_000 }, disk: 2 ** 31 }, []],
   [
     'a long wait for memory, and a full disk',

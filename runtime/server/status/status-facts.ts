@@ -2,7 +2,7 @@ import { attempt } from '../../../common/attempt.ts';
 import type { RelayState } from '../../../common/devices/relay-state.ts';
 import { isOutOfReach } from '../../../common/models/accounts/blocked.ts';
 import { accountHoldText } from '../../../common/models/accounts/hold-text.ts';
-import type { AccountState } from '../../../common/records/account.ts';
+import { type AccountState, hasKey } from '../../../common/records/account.ts';
 import { cleanName } from '../../../common/text/clean-name.ts';
 import { deviceStatusLines, syncStatusLine } from '../../devices/device-status.ts';
 import { listPhones } from '../../devices/phones/list-phones.ts';
@@ -16,6 +16,8 @@ import { BootState } from '../boot/boot-state.ts';
 export interface EngineFact {
   name: string;
   state: AccountState;
+  /** Nobody signs in to it. */
+  hasKey?: boolean;
   /** A service on the web that cannot be reached. */
   away?: boolean;
   hold?: string;
@@ -70,6 +72,7 @@ function engineFacts(services: Services): EngineFact[] {
     .map((account) => ({
       name: cleanName(account.label, account.email),
       state: account.state,
+      hasKey: hasKey(account),
       away: isOutOfReach(account),
       hold: accountHoldText(account, services.clock.now(), personZone(services)),
       why: account.checkMessage,

@@ -17,7 +17,10 @@ export function engineFindings(accounts: EngineFact[]): Finding[] {
   return groupFindings(problems, fine, (names) => `${names} signed in`);
 }
 
-function accountProblem({ name, state, away, hold, why }: EngineFact, othersRun: boolean): Finding | undefined {
+function accountProblem({ name, state, hasKey, away, hold, why }: EngineFact, othersRun: boolean): Finding | undefined {
+  if (state === 'needs_login' && hasKey) {
+    return ['needs you', `${name}: no working API key – the person enters a new one in Settings › Models`];
+  }
   if (state === 'needs_login') {
     return ['needs you', `${name}: sign-in lapsed – accounts.sign_in starts it, the person finishes it`];
   }
