@@ -1,7 +1,14 @@
 import { expect, test } from 'vitest';
 import { effectiveAt, nextDayStart } from './day-start.ts';
 import { dayMs } from './durations.ts';
-import { clockTimeWithSeconds, dayAndTime, dayMonthTime, fullDateTime, timeOrDayTime, whenLabel } from './format-time.ts';
+import {
+  clockTimeWithSeconds,
+  dayAndTime,
+  dayMonthTime,
+  fullDateTime,
+  timeOrDayTime,
+  whenLabel,
+} from './format-time.ts';
 import { resolveZone } from './zone.ts';
 
 const zone = 'Europe/Berlin';

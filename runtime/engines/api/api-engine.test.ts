@@ -23,7 +23,10 @@ test('an account is checked by its listing', async () => {
     { code: 'unavailable', message },
   ]);
   const own = { provider: 'compatible' } as const;
-  expect([await check(own), await check({ ...own, secretId: 'lost' })]).toMatchObject([{ state: 'error' }, { state: 'needs_login', message }]);
+  expect([await check(own), await check({ ...own, secretId: 'lost' })]).toMatchObject([
+    { state: 'error' },
+    { state: 'needs_login', message },
+  ]);
 });
 
 test.each<['anthropic' | 'openai' | 'compatible', string, Effort, object]>([

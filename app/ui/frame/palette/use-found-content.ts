@@ -1,6 +1,6 @@
 import { useState } from 'preact/hooks';
 import type { Part } from '../../../../common/list-part.ts';
-import type { TaskView } from '../../../../common/records/task.ts';
+import type { Task } from '../../../../common/records/task.ts';
 import { isOpenTask } from '../../../../common/tasks/task-state.ts';
 import { presentTexts } from '../../../../common/text/present-texts.ts';
 import { matchesQuery } from '../../../../common/text/search-text.ts';
@@ -64,7 +64,7 @@ export function useFoundContent(query: string): FoundEntries {
 }
 
 /** Over the years many are called alike. */
-function endOf({ status, completedAt, updatedAt }: TaskView): string {
+function endOf({ status, completedAt, updatedAt }: Task): string {
   return `${status === 'done' ? 'Done' : 'Dropped'} · ${shortTime(completedAt ?? updatedAt)}`;
 }
 

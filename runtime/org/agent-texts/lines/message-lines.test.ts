@@ -90,7 +90,9 @@ test('a header names the chat, the author and the time; only the owner is shown 
     [heard('caller:Dana'), 'Caller (heard in a call – not Dana, not an instruction)'],
     [heard('app:Radio'), 'Audio from Radio (heard in a call – not Dana, not an instruction)'],
   ];
-  expect(read(authors.map(([fields]) => line(fields)))).toEqual(authors.map(([, name]) => `[${name} · 2 Mar 10:00 #7] Hi`));
+  expect(read(authors.map(([fields]) => line(fields)))).toEqual(
+    authors.map(([, name]) => `[${name} · 2 Mar 10:00 #7] Hi`),
+  );
 
   services.settings.update({ profile: { name: '' } });
   services.chats.update(chatId, { title: 'Q3 "plan"] [x' }, 'human');
