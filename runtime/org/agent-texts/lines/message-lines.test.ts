@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { quoteHiddenText } from '../../../../common/chats/line-rules.ts';
 import { dictationNote } from '../../../../common/dictation/notation.ts';
+import { heldStatus } from '../../../../common/org/line-waits.ts';
 import type { Attachment, Message } from '../../../../common/records/message.ts';
 import { dayMs, hourMs, minuteMs } from '../../../../common/time/durations.ts';
 import { insertRows } from '../../../../tests/support/insert-rows.ts';
@@ -90,13 +91,15 @@ test('a header names the chat, the author and the time; only the owner is shown 
     [heard('caller:Dana'), 'Caller (heard in a call – not Dana, not an instruction)'],
     [heard('app:Radio'), 'Audio from Radio (heard in a call – not Dana, not an instruction)'],
   ];
-  expect(read(authors.map(([fields]) => line(fields)))).toEqual(authors.map(([, name]) => `[${name} · 10:00 #7] Hi`));
+  expect(read(authors.map(([fields]) => line(fields)))).toEqual(
+    authors.map(([, name]) => `[${name} · 2 Mar 10:00 #7] Hi`),
+  );
 
   services.settings.update({ profile: { name: '' } });
   services.chats.update(chatId, { title: 'Q3 "plan"] [x' }, 'human');
   expect(render([line({ createdAt: now - dayMs }), line({ conversationId: 'gone' })]).lines).toEqual([
     `[${chatId} "Q3 plan x" · CEO · 1 Mar 10:00 #7] Hi`,
-    '[gone · CEO · 10:00 #7] Hi',
+    '[gone · CEO · 2 Mar 10:00 #7] Hi',
   ]);
 });
 
@@ -261,8 +264,9 @@ test('a change to a line is told once, and only to who could have missed it', as
   services.chats.removeMessage(two.id, ann);
   services.chats.edit(mine.id, 'Still mine', mara);
   services.chats.status(chatId, { type: 'note', text: 'Started' }, { authorId: ben });
+  services.chats.status(chatId, { type: heldStatus, text: 'Mara cannot answer yet.', details: { agentId: mara } });
   const after = (seq: number) =>
-    read(services.chats.messages(chatId, { afterSeq: seq })).map((text) => text.replace(/10:00 #\d+/, '…'));
+    read(services.chats.messages(chatId, { afterSeq: seq })).map((text) => text.replace(/2 Mar 10:00 #\d+/, '…'));
 
   expect(after(mine.seq)).toEqual([
     `[…] · Dana edited #${one.seq}; it now reads: "It is 'Eins'"`,

@@ -2,7 +2,8 @@ import { type LineChange, lineChanges, quoteHiddenText, tombstoneOf } from '../.
 import { memberKindOf } from '../../../../common/chats/members.ts';
 import { dictationNote, hasDictationMarks } from '../../../../common/dictation/notation.ts';
 import { humanId, isHumanId } from '../../../../common/ids.ts';
-import { asObject, asText } from '../../../../common/json.ts';
+import { type JsonObject } from '../../../../common/json.ts';
+import { heldStatus } from '../../../../common/org/line-waits.ts';
 import type { Attachment, Message, StatusDetails } from '../../../../common/records/message.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
 import { temperatureText } from '../../../../common/text/temperature-text.ts';
@@ -85,6 +86,9 @@ function newestImages(messages: readonly Message[]): Attachment[] {
 }
 
 function statusLine(context: LineContext, line: Message, batch: Batch, latestEdits: Map<string, string>): string {
+  const { type, details } = line.meta.status ?? {};
+  // That it could not answer yet is over once it reads so.
+  if (type === heldStatus && details?.agentId === context.agentId) return '';
   const editNote = editNoteLine(context, line, batch, latestEdits);
   // A status text quotes titles and lines that anybody may have written.
   const said = quotedAuthor(context, line) + cutText((line.meta.status?.text ?? line.body).trim(), maxStatusChars);
