@@ -2,7 +2,7 @@ import { type LineChange, lineChanges, quoteHiddenText, tombstoneOf } from '../.
 import { memberKindOf } from '../../../../common/chats/members.ts';
 import { dictationNote, hasDictationMarks } from '../../../../common/dictation/notation.ts';
 import { humanId, isHumanId } from '../../../../common/ids.ts';
-import { type JsonObject } from '../../../../common/json.ts';
+import { asObject, asText } from '../../../../common/json.ts';
 import { heldStatus } from '../../../../common/org/line-waits.ts';
 import type { Attachment, Message, StatusDetails } from '../../../../common/records/message.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
