@@ -37,8 +37,8 @@ async function ringableDevices(
   const isOwner = memberId === services.pcs.person();
   // Their PCs ring by themselves, as soon as they hear of it.
   const theirs = isOwner
-    ? [pcs.self()?.name ?? 'PC']
-    : pcs.of(memberId).flatMap((pc) => (links.isOnline(pc.id) ? pc.name : []));
+    ? [pcs.nameOf() ?? 'PC']
+    : pcs.of(memberId).flatMap((pc) => (links.isOnline(pc.id) ? (pcs.nameOf(pc.id) ?? pc.name) : []));
   const targets = await (isOwner ? personsTargets(services, memberId) : pwa.push.ownTargets(memberId));
   const phones = ringing(services, targets, { by, why, alert });
   const names = [...theirs, ...phones.map(({ target }) => target.deviceId ?? 'browser')];

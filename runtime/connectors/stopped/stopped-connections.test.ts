@@ -166,6 +166,25 @@ test('a connection is told of only if it worked before, after two days of failur
   expect(todos()).toEqual(['dropped No mail from Shop']);
 });
 
+test("a to-do about a connection of that name, or of a partner's, is not taken for this one's", async () => {
+  const { services, played } = await playedCompany({ mail: { Shop: mailbox } });
+  const { tasks, apps, people } = services;
+  await apps.idle();
+  const partner = people.save({ name: 'Pia', role: 'ceo' }).id;
+  const stopped = followConnections(services);
+  const told = { title: 'New password for Shop', assigneeKind: 'human', createdBy: 'system' } as const;
+  tasks.create(told, { clientId: 'connection:mail:other:1:0' });
+  tasks.create({ ...told, assigneeId: partner }, { clientId: 'connection:mail:shop:1:0' });
+  const open = () => tasks.repo.list({ status: ['open'] }).map(({ assigneeId = 'human' }) => assigneeId);
+
+  played.refuse = () => new LoginsSpent('Refused.');
+  played.mailTarget().onRefused?.(new LoginsSpent('Refused.'));
+  await expect.poll(() => open().sort()).toEqual(['human', 'human', partner]);
+  played.refuse = () => undefined;
+  stopped.tryAll();
+  await expect.poll(() => open().sort()).toEqual(['human', partner]);
+});
+
 async function signedOutPlan() {
   const { services, mara } = await testCompany();
   const { accounts, tasks } = services;

@@ -18,13 +18,14 @@ export function askWhoseDevicesAre({
   notifications,
   kv,
   clock,
-}: Pick<Services, 'numbers' | 'notifications' | 'kv' | 'clock'>): void {
+  pcs,
+}: Pick<Services, 'numbers' | 'notifications' | 'kv' | 'clock' | 'pcs'>): void {
   for (const device of numbers.devices()) {
     if (!isUnclaimed(numbers, device) || kv.has(asked, device.key)) continue;
     kv.set(asked, device.key, clock.now(), clock.now());
     notifications.notify('this PC', {
       kind: 'important',
-      title: `Is ${device.name} yours?`,
+      title: `Is ${pcs.nameOf(device.ref) ?? device.name} yours?`,
       body: `The company lists it as your device. Say in Settings › Devices if it is: your own chats and files stay off it until then.`,
       route: '#/settings/devices',
     });

@@ -116,6 +116,8 @@ test("a plan's API credits are handed to the manager once", async () => {
   const first = await callMethod(services, 'accounts.setupCredits', { id });
   expect(await callMethod(services, 'accounts.setupCredits', { id })).toEqual(first);
   expect(services.tasks.require(first.taskId).notes?.split('\n')).toHaveLength(6);
+  services.accounts.save(anAccount({ id: 'acc_2', provider: 'claude', auth: 'cli', plan: 'Max' }));
+  expect((await callMethod(services, 'accounts.setupCredits', { id: 'acc_2' })).taskId).not.toBe(first.taskId);
 });
 
 test("a plan's API key stays its own when the plan is renamed, unless two plans are called so", async () => {
