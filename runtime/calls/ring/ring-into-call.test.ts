@@ -178,12 +178,13 @@ test('a ring at her PC ends when she declines it, and by itself; without a devic
   await company.timers.pass(20 * secondMs);
   await invite();
   await company.timers.pass(25 * secondMs);
-  expect(pushed).toHaveBeenCalledTimes(2);
+  expect(pushed).toHaveBeenCalledTimes(3);
   await company.timers.pass(20 * secondMs);
   expect(people(callId)).toEqual([]);
   const tag = `call:${callId}:${ann}`;
   expect(pushed.mock.calls.map(([, payload]) => payload)).toMatchObject([
     { tag, ring: true },
+    { clear: tag },
     { tag, ring: true },
     { clear: tag },
   ]);

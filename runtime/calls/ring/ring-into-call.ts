@@ -1,3 +1,4 @@
+import { callParticipants } from '../../../common/calls/call-participants.ts';
 import { withCalled } from '../../../common/calls/record-changes.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import type { CalledPerson, CallRing, RingAlert } from '../../../common/records/call.ts';
@@ -108,12 +109,27 @@ async function ringFor(
   };
   const pushed = { callId, conversationId, ...shown };
   const targets = phones.map(({ target }) => target);
-  calls.live.hub.needs.timers.set(() => {
-    stayOut(services, callId, memberId, { end: 'missed', until });
-    const { called = [] } = calls.log.openRow(callId)?.record ?? {};
+  const { timers } = calls.live.hub.needs;
+  const rowId = calls.log.openRow(callId)?.row.id ?? '';
+  const clear = () => clearRing(services, targets, pushed);
+  let isOver = false;
+  /** They came or declined, the call has ended, or nobody answered. */
+  const endWhenOver = () => {
+    const { state, record } = calls.log.rows.byId(rowId) ?? {};
+    const now = record?.called?.find((one) => one.memberId === memberId);
+    const hasCome = record && callParticipants(record).some(({ personId }) => personId === called.personId);
+    const rings = state === 'running' && now?.until === until && !now.end && !hasCome && clock.now() < until;
+    if (isOver || rings) return;
+    isOver = true;
+    timers.clear(timer);
+    stopFollowing();
     // The phones show the latest ring alone, which ends by itself.
-    if (called.some((one) => one.memberId === memberId && one.until > until)) return;
-    void guardedAsync(log, 'ring notices not cleared', () => clearRing(services, targets, pushed), { callId });
+    if (!now || now.until <= until) void guardedAsync(log, 'ring notices not cleared', clear, { callId });
+  };
+  const stopFollowing = services.bus.on('message.updated', ({ id }) => id === rowId && endWhenOver());
+  const timer = timers.set(() => {
+    stayOut(services, callId, memberId, { end: 'missed', until });
+    endWhenOver();
   }, ringMs);
   await guardedAsync(log, 'colleague not rung', () => pushRing(services, phones, pushed), { callId });
 }
