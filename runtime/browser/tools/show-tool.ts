@@ -43,7 +43,7 @@ export const showTool = defineTool({
   onlyHere: ({ host }) =>
     host.sideBrowser &&
     "With url it is a web page – a site, background, a page I am building – which opens there with that PC's logins, so they see it for themselves rather than only read my description. To read or work in a page myself I use browser.open.",
-  beside: { back: { only: [] } },
+  beside: { back: { only: [], why: 'it takes my browser out of every pane, whoever has it there' } },
   windowArgs: ['url', 'newTab'],
   category: 'read',
   does: ({ url }) => (url ? 'sends' : 'adds'),
