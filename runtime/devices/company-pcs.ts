@@ -47,8 +47,9 @@ export class CompanyPcs {
     const device = id === undefined ? undefined : this.store.get(id);
     if (!device?.name) return undefined;
     const others = this.store.list().filter((other) => other.id !== id);
+    const kindOf = ({ kind }: Device) => (kind === 'pc' ? undefined : kind);
     const numbered = ({ n }: Device) => (n === undefined ? undefined : `no. ${n}`);
-    return nameAmong(device.id, [device, ...others], ({ name }) => cleanName(name), [({ kind }) => kind, numbered]);
+    return nameAmong(device.id, [device, ...others], ({ name }) => cleanName(name), [kindOf, numbered]);
   }
 
   /** As whom this PC's person stands in the records that lie here. */

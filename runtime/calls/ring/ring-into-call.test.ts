@@ -192,3 +192,10 @@ test('a ring at her PC ends when she declines it, and by itself; without a devic
   anns.cut(home);
   expect(await invite()).toMatchObject({ refused: [{ name: 'Ann', why: 'none of their devices can be reached' }] });
 });
+
+test('a colleague whose name is the owner’s, too, is not taken for them', async () => {
+  const { home, ann, mara, call, people } = await twoPeople();
+  home.services.settings.update({ profile: { name: 'Ann' } });
+  const { callId, refused } = await call([mara, ann]);
+  expect([refused, people(callId)]).toEqual([undefined, ['ringing']]);
+});

@@ -6,6 +6,7 @@ import { guardedAsync } from '../../../machine/log/log.ts';
 import type { PushTarget } from '../../devices/push/web-push.ts';
 import type { Services } from '../../services.ts';
 import { knownMemberName } from '../../visibility/member-names.ts';
+import { isAmong } from '../hub/call-people.ts';
 import type { LiveCall } from '../hub/live-call.ts';
 import { callPersonOf } from '../log/call-person.ts';
 import { alertNow } from './ring-alerts.ts';
@@ -70,7 +71,7 @@ export async function ringIntoCall(
 ): Promise<{ person: string; devices: string[] } | { why: string }> {
   const { chats, agents } = services;
   const { why = calledText, alert = 'sound', agentId } = wish;
-  const { conversationId, people: inCall } = call.state;
+  const { callId, conversationId, people: inCall } = call.state;
   const id = given.toLowerCase();
   const member = chats
     .members(conversationId)
@@ -79,13 +80,15 @@ export async function ringIntoCall(
   const { memberId } = member;
   const isOwner = memberId === services.pcs.person();
   const name = knownMemberName(services, memberId) ?? (isOwner ? 'The owner' : 'A colleague');
-  const isSame = (person: { id: string; name: string }) => person.id === memberId || person.name === name;
-  if (inCall.some((person) => isSame(person) && person.state === 'in')) return { why: 'already in the call' };
+  const personId = callPersonOf(services, memberId);
+  const isIn = inCall.some((person) => person.id === memberId && person.state === 'in');
+  if (isIn || isAmong(services.calls.log.participants(callId), { personId, name }))
+    return { why: 'already in the call' };
   const ringable = await ringableDevices(services, memberId, wish);
   if ('why' in ringable) return ringable;
   const caller = agentId === undefined ? undefined : (agents.get(agentId)?.name ?? 'An agent');
   const by = wish.by ?? caller ?? knownMemberName(services, services.pcs.person()) ?? 'A colleague';
-  const called = { memberId, name, by, why, alert, personId: callPersonOf(services, memberId) };
+  const called = { memberId, name, by, why, alert, personId };
   await ringFor(services, call, { ...called, ...(agentId !== undefined && { agentId }) }, ringable);
   return { person: memberId, devices: ringable.names };
 }
@@ -117,7 +120,7 @@ async function ringFor(
   const endWhenOver = () => {
     const { state, record } = calls.log.rows.byId(rowId) ?? {};
     const now = record?.called?.find((one) => one.memberId === memberId);
-    const hasCome = record && callParticipants(record).some(({ personId }) => personId === called.personId);
+    const hasCome = record && isAmong(callParticipants(record), called);
     const rings = state === 'running' && now?.until === until && !now.end && !hasCome && clock.now() < until;
     if (isOver || rings) return;
     isOver = true;
