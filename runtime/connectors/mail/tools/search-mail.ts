@@ -81,8 +81,7 @@ async function newestFirst(mailbox: ImapMailbox, uids: readonly number[]): Promi
   const timeOf = new Map(
     last.map((uid) => [uid, Date.parse(mailDateIso(undefined, found.get(uid)?.arrival) ?? '') || 0]),
   );
-  const byTime = last.toReversed().sort((a, b) => (timeOf.get(b) ?? 0) - (timeOf.get(a) ?? 0));
-  return [...byTime, ...uids.slice(0, -sortedLetters).toReversed()];
+  return uids.toReversed().sort((a, b) => (timeOf.get(b) ?? 0) - (timeOf.get(a) ?? 0));
 }
 
 function criteriaOf(args: JsonObject, isGmail: boolean): CommandPart[] {

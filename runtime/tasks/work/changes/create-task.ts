@@ -124,7 +124,10 @@ type Placing = 'parentId' | 'assigneeKind' | 'assigneeId' | 'assignedBy' | 'spac
 /** A wait as a caller gives it; its start is the service's to set. */
 export type NewWait = Omit<WaitingOn, 'since'>;
 
-export interface NewTask extends Plain, Partial<Pick<Task, Content | Placing>>, Pick<TaskLedger, 'plan' | 'behind' | 'quoted'> {
+export interface NewTask
+  extends Plain,
+    Partial<Pick<Task, Content | Placing>>,
+    Pick<TaskLedger, 'plan' | 'behind' | 'quoted'> {
   title: string;
   createdBy: string;
   /** Which task's words it repeats, and whose those are. */
