@@ -6,9 +6,7 @@ import { addColleague } from '../../tests/support/colleague.ts';
 import { danasCompany } from '../../tests/support/test-company.ts';
 import { addLinkedPc } from '../calendar/linked-pc.test-support.ts';
 import { answerCalendarAsk } from '../calendar/peers/answer-calendar-ask.ts';
-import type { Arrival } from '../sync/kinds/sync-kind.ts';
-import { announceRecord } from '../sync/kinds/tables/announce-record.ts';
-import type { SyncPeer } from '../sync/sync-peer.ts';
+import { countBrought } from '../sync/members/piles.ts';
 import { type Brought, makeRoom } from './bring-limit.ts';
 
 test('a colleague who has brought more than anybody does in a day is told so, and goes on later', async () => {
@@ -38,18 +36,11 @@ test('a colleague who has brought more than anybody does in a day is told so, an
 });
 
 test('what a colleague brought to another PC of the company counts here, too', async () => {
-  const { services, mara } = await danasCompany();
+  const { services } = await danasCompany();
   const { id, scope } = addColleague(services, { name: 'Pia' });
   const create = () => callMethod(services, 'tasks.create', { title: 'Buy', to: 'me' }, scope);
-  const task = await create();
   makeRoom(services, id, 'tasks', -198);
-  const from = { id: 'office' } as SyncPeer;
-  const arrives = (arrival: Partial<Arrival>) =>
-    announceRecord(services, 'tasks', task.id, { arrival: { from, at: 0, first: false, ...arrival }, existed: false });
-  arrives({ first: true });
-  arrives({ personId: id });
   await create();
-  arrives({});
+  countBrought(services, 'tasks', { created_by: id });
   await expect(create()).rejects.toThrow('more than the company takes from one person in a day');
-  expect(services.tasks.create({ title: 'Sell', createdBy: mara }).id).toBeTruthy();
 });

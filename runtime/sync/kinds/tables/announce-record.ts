@@ -1,5 +1,4 @@
 import { agentIdsOf } from '../../../../common/chats/members.ts';
-import { isPersonId } from '../../../../common/ids.ts';
 import type { Agent } from '../../../../common/records/agent.ts';
 import { parseStamp } from '../../../../common/stamps.ts';
 import { nameKey } from '../../../../common/text/name-text.ts';
@@ -11,9 +10,7 @@ import type { Services } from '../../../services.ts';
 import { emitArrived } from '../../../storage/arrived.ts';
 import { readChatNotes } from '../../../storage/chats/chat-notes.ts';
 import { rearmSchedules } from '../../../tasks/schedules/rearm-schedules.ts';
-import { makeRoom } from '../../../visibility/bring-limit.ts';
 import { isMembersPc } from '../../members/companys-part.ts';
-import type { BroughtRecord } from '../../members/piles.ts';
 import type { RecordTable } from '../../shared-tables.ts';
 import type { Arrival } from '../sync-kind.ts';
 import { type CollectNeeds, collect } from './collect.ts';
@@ -138,17 +135,4 @@ export function announceRecord(
   { arrival, existed = true }: { arrival?: Arrival; existed?: boolean } = {},
 ): void {
   announcements[table](services, id, arrival, existed);
-  if (arrival && !existed && !arrival.first && arrival.personId === undefined) countAuthor(services, table, id);
-}
-
-/** What a colleague brought to another PC of the company counts here, too. */
-function countAuthor(services: AnnounceRecordNeeds, table: RecordTable, id: string): void {
-  const { chats, tasks } = services;
-  const authors: Partial<Record<RecordTable, () => string | undefined>> = {
-    conversations: () => chats.get(id)?.createdBy,
-    tasks: () => tasks.repo.get(id)?.createdBy,
-    messages: () => chats.message(id)?.authorId,
-  } satisfies Record<BroughtRecord, () => string | undefined>;
-  const author = authors[table]?.() ?? '';
-  if (isPersonId(author)) makeRoom(services, author, table as BroughtRecord, -1);
 }

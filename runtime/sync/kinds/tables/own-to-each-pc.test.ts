@@ -393,3 +393,13 @@ test('a planned message that both PCs sent while apart, one with other words, is
     ]);
   }
 });
+
+test('what a colleague brings to one PC counts on the others, too', async () => {
+  const { home, laptop, meet } = await twoOpenPcs();
+  const ann = home.people.save({ name: 'Ann' }).id;
+  await meet();
+  home.tasks.create({ title: 'Buy milk', createdBy: ann, assigneeKind: 'human', assigneeId: ann });
+  await meet();
+  const counts = [home, laptop].map(({ kv }) => kv.get('people.brought', `${ann}/tasks`));
+  expect(counts).toMatchObject([{ count: 1 }, { count: 1 }]);
+});
