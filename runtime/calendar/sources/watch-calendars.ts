@@ -12,7 +12,8 @@ export function watchCalendars({
   bus,
   db,
   kv,
-}: Pick<Services, 'calendarSources' | 'bus' | 'db' | 'kv'>): ConnectionWatch {
+  pcs,
+}: Pick<Services, 'calendarSources' | 'bus' | 'db' | 'kv' | 'pcs'>): ConnectionWatch {
   const sources = new CalendarSourceRepo(db, kv);
   return {
     follow: (changed) => bus.on('calendar.sources', changed),
@@ -23,13 +24,14 @@ export function watchCalendars({
         id: source.id,
         name: source.label,
         state: states[source.status],
-        work: () => workOf(source),
+        work: () => workOf(source, pcs.own().length > 0 ? ` on ${pcs.nameOf()}` : ''),
       })),
   };
 }
 
-function workOf({ label, error, ownerId }: CalendarSource) {
-  const remedy = 'What it shows may be old. Connect it again in [Settings › Calendar](#/settings/calendar).';
+/** Each PC has connections of its own. */
+function workOf({ label, error, ownerId }: CalendarSource, place: string) {
+  const remedy = `What it shows may be old. Connect it again${place} in [Settings › Calendar](#/settings/calendar).`;
   const todo = personTodo({ title: `Connect the calendar ${label} again`, why: error, remedy });
   return isPersonId(ownerId) ? { ...todo, assigneeId: ownerId } : todo;
 }

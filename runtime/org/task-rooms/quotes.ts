@@ -48,25 +48,25 @@ export function hideUnseenQuotes(services: Services, roomId: string, newMemberId
 }
 
 /** A line that a task's notes quote stays where it was said, unless all who are to read the notes can read it there. */
-export function hideQuotedNote(services: Services, taskId: string, readers = readersOf(services, taskId)): void {
-  const { ledger, notes } = services.tasks.require(taskId);
+export function hideQuotedNote(services: Services, taskId: string, readers?: readonly string[]): void {
+  const task = services.tasks.require(taskId);
+  const { ledger, notes } = task;
   const { quoted } = ledger;
   if (!quoted) return;
   const line = services.chats.message(quoted.lineId);
   const quote = line && { conversationId: line.conversationId, at: line.createdAt };
-  const people = readers.filter(isPersonId);
+  const people = (readers ?? readersOf(services, task)).filter(isPersonId);
   if (people.length === 0 || (quote && couldSeeQuote(services, people, quote))) return;
   const words = new Set(quoted.text.split('\n').filter((text) => /^>\s*\S/.test(text)));
   const isTheirs = (block: string) => block.split('\n').some((text) => words.has(text));
-  services.tasks.mutate(taskId, (task) => {
-    task.notes = notes.replace(quotation, (block) => (isTheirs(block) ? `${quoteHiddenText}\n` : block)).trimEnd();
-    delete task.ledger.quoted;
+  services.tasks.mutate(taskId, (draft) => {
+    draft.notes = notes.replace(quotation, (block) => (isTheirs(block) ? `${quoteHiddenText}\n` : block)).trimEnd();
+    delete draft.ledger.quoted;
   });
   services.tasks.emitStored(taskId);
 }
 
-function readersOf({ chats, tasks }: Services, taskId: string): string[] {
-  const task = tasks.require(taskId);
+function readersOf({ chats }: Services, task: Task): string[] {
   return [assigneeOf(task), ...chats.members(rootTaskId(task)).map(({ memberId }) => memberId)];
 }
 

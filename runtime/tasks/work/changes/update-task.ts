@@ -40,9 +40,11 @@ export function updateTask(services: Services, before: Task, given: TaskPatch, b
     recordChange(task, before, by, 'update', now);
   };
   const after = services.tasks.mutate(before.id, edit, rev);
-  if (after.parentId !== before.parentId) hideQuotedNote(services, after.id);
-  services.tasks.emitStored(after.id);
-  if (after.parentId !== before.parentId) seeToReached(services, 'work', { before });
+  services.tasks.emit(after);
+  if (after.parentId !== before.parentId) {
+    hideQuotedNote(services, after.id);
+    seeToReached(services, 'work', { before });
+  }
   tellChanged(services, before, after, by);
   return services.tasks.requireView(before.id);
 }
