@@ -18,14 +18,13 @@ export function askWhoseDevicesAre({
   notifications,
   kv,
   clock,
-  pcs,
-}: Pick<Services, 'numbers' | 'notifications' | 'kv' | 'clock' | 'pcs'>): void {
+}: Pick<Services, 'numbers' | 'notifications' | 'kv' | 'clock'>): void {
   for (const device of numbers.devices()) {
     if (!isUnclaimed(numbers, device) || kv.has(asked, device.key)) continue;
     kv.set(asked, device.key, clock.now(), clock.now());
     notifications.notify('this PC', {
       kind: 'important',
-      title: `Is ${pcs.nameOf(device.ref) ?? device.name} yours?`,
+      title: `Is ${device.name} yours?`,
       body: `The company lists it as your device. Say in Settings › Devices if it is: your own chats and files stay off it until then.`,
       route: '#/settings/devices',
     });
