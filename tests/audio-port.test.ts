@@ -13,7 +13,8 @@ import { talk } from './turns/talk.ts';
 const program = join(projectDir, 'runtime/calls/audio-port/outside-program.test-support.mjs');
 
 test('another program speaks with an agent, and none of them keeps the runtime from stopping', async () => {
-  const live = await LiveVoice.start({ reply: (words) => (words === 'Wait.' ? undefined : 'At nine.') });
+  // The agent also writes of each call that has ended, and the voice of the next one is told.
+  const live = await LiveVoice.start({ reply: (words) => (words.endsWith('?') ? 'At nine.' : undefined) });
   onTestFinished(() => live.close());
   const data = tempFolder();
   const settings = {

@@ -129,7 +129,8 @@ test('a refused line that another tab got back is no rest of what this one had s
   link.mend();
   for (const tab of [chat, second]) await expect.poll(() => tab.field.inputValue()).toBe('one');
   await expect.poll(() => link.answered).toContain('ui.saveDraft');
-  await expect.poll(() => kept(page)).not.toContain('"one"');
+  // Nothing waits to be delivered. A snapshot may well show the draft.
+  await expect.poll(() => kept(page)).not.toContain('"text":"one"');
   const states = () => link.answered.filter((method) => method === 'ui.state').length;
   const before = states();
   link.push('draft.replaced', { conversationId: chatId });
