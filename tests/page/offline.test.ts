@@ -51,7 +51,7 @@ test('with the PC off the app opens as it was left, and what is written then arr
 
   const offline = await newTab(profile, address);
   await expect.poll(() => offline.settled()).toEqual(['before', 'just before closing']);
-  expect(await offline.field.inputValue()).toBe('half a thought');
+  await expect.poll(() => offline.field.inputValue()).toBe('half a thought');
   await offline.page.getByText(/not reachable · reconnecting by itself · as of /).waitFor();
   await offline.field.press('Enter');
   await offline.page.reload();

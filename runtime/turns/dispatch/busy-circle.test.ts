@@ -7,10 +7,10 @@ import { openDirectChat } from '../../org/chats/direct/open-direct-chat.ts';
 import { journalFile } from '../../org/delivery/brakes/journal-file.test-support.ts';
 import { ownersWords } from '../../visibility/whose-words.ts';
 
-/** Seventy whole turns are seconds of work, and many more on a busy machine. */
-const seventyTurnsMs = 90_000;
-
-/** Ben gives Ida a task, she drops it and tells him so, for as long as anybody starts a turn. */
+/**
+ * Ben gives Ida a task, she drops it and tells him so, for as long as anybody starts a turn. That is seventy whole turns:
+ * seconds of work, and many more on a busy machine.
+ */
 async function circle() {
   const company = await testTurns();
   const { services, attempts, pass, ben, ida, heard } = company;
@@ -40,37 +40,29 @@ async function circle() {
   return { ...company, play, notices, bens };
 }
 
-test(
-  'agents that only keep each other busy rest after a while, until the person writes',
-  async () => {
-    const { play, notices, say, bens, pass } = await circle();
-    expect(await play()).toBeLessThan(70);
-    expect(notices.filter(({ title }) => title.endsWith(' takes a rest'))).toHaveLength(1);
-    await pass(hourMs);
-    expect(await play()).toBe(0);
-    say(bens, 'Go on');
-    await pass(0);
-    expect(await play(5)).toBe(5);
-  },
-  seventyTurnsMs,
-);
+test('agents that only keep each other busy rest after a while, until the person writes', async () => {
+  const { play, notices, say, bens, pass } = await circle();
+  expect(await play()).toBeLessThan(70);
+  expect(notices.filter(({ title }) => title.endsWith(' takes a rest'))).toHaveLength(1);
+  await pass(hourMs);
+  expect(await play()).toBe(0);
+  say(bens, 'Go on');
+  await pass(0);
+  expect(await play(5)).toBe(5);
+}, 90_000);
 
-test(
-  'what a person orders through a manager reaches an agent that rests',
-  async () => {
-    const { play, attempts, pass, say, chat, mara, ida, next } = await circle();
-    await play();
-    say(chat([mara]), 'Let Ida water the plants');
-    await pass(0);
-    const turn = await next();
-    const plants = { title: 'Water the plants', for: ida, doneWhen: 'They are wet', quest: 'none' };
-    await turn.callTool('tasks.add', plants, 'a');
-    await turn.end('<idle/>');
-    await pass(0);
-    expect(attempts.map(({ agentId }) => agentId)).toContain(ida);
-  },
-  seventyTurnsMs,
-);
+test('what a person orders through a manager reaches an agent that rests', async () => {
+  const { play, attempts, pass, say, chat, mara, ida, next } = await circle();
+  await play();
+  say(chat([mara]), 'Let Ida water the plants');
+  await pass(0);
+  const turn = await next();
+  const plants = { title: 'Water the plants', for: ida, doneWhen: 'They are wet', quest: 'none' };
+  await turn.callTool('tasks.add', plants, 'a');
+  await turn.end('<idle/>');
+  await pass(0);
+  expect(attempts.map(({ agentId }) => agentId)).toContain(ida);
+}, 90_000);
 
 /** Ben has had thirty turns that colleagues, or `origin`, woke him for, and is woken once more. */
 async function thirtyTurns(
@@ -136,35 +128,31 @@ test.each([
   expect(attempts).toHaveLength(turns);
 });
 
-test(
-  "what was put off goes on for the whole team once the person writes, and a customer's event never waits",
-  async () => {
-    const { play, services, attempts, pass, say, chat, ben, ida, next } = await circle();
-    await play();
-    for (const agentId of [ben, ida]) {
-      services.wakes.wake({
-        wokenBy: ownersWords,
-        agentId,
-        reason: 'task',
-        note: 'A task was given to me.',
-        coalesceKey: 'later',
-      });
-    }
-    await pass(0);
-    expect(attempts).toHaveLength(0);
-    services.wakes.wake({ wokenBy: ownersWords, agentId: ida, reason: 'event', note: 'A customer wrote.' });
-    await pass(0);
-    const event = await next();
-    expect(event.text).toContain('A customer wrote.');
-    await event.end('<idle/>');
-    expect(attempts).toHaveLength(0);
+test("what was put off goes on for the whole team once the person writes, and a customer's event never waits", async () => {
+  const { play, services, attempts, pass, say, chat, ben, ida, next } = await circle();
+  await play();
+  for (const agentId of [ben, ida]) {
+    services.wakes.wake({
+      wokenBy: ownersWords,
+      agentId,
+      reason: 'task',
+      note: 'A task was given to me.',
+      coalesceKey: 'later',
+    });
+  }
+  await pass(0);
+  expect(attempts).toHaveLength(0);
+  services.wakes.wake({ wokenBy: ownersWords, agentId: ida, reason: 'event', note: 'A customer wrote.' });
+  await pass(0);
+  const event = await next();
+  expect(event.text).toContain('A customer wrote.');
+  await event.end('<idle/>');
+  expect(attempts).toHaveLength(0);
 
-    say(chat([ben]), 'Go on');
-    await pass(0);
-    expect(new Set(attempts.map(({ agentId }) => agentId))).toEqual(new Set([ben, ida]));
-  },
-  seventyTurnsMs,
-);
+  say(chat([ben]), 'Go on');
+  await pass(0);
+  expect(new Set(attempts.map(({ agentId }) => agentId))).toEqual(new Set([ben, ida]));
+}, 90_000);
 
 test.each([
   ['works off', { status: 'done', result: 'Hallo' }],

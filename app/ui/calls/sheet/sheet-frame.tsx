@@ -26,7 +26,6 @@ const controls = 'button, a, input, textarea, select, [contenteditable], [role="
 /** Stands at its button, and on a phone at the bottom of the screen. */
 export function SheetFrame({ open, anchor, onClose, title, onEnter, children }: SheetFrameProps) {
   const latestEnter = useLatest(onEnter);
-  // Ends with the sheet: an effect after painting would let a late Enter begin one more call.
   useLayoutEffect(() => {
     if (!open) return undefined;
     return listen(document, 'keydown', (event) => {
