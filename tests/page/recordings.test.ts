@@ -225,6 +225,8 @@ test('an agent gets the film, the screen and the voice that it asked for', async
   await button('Start camera').click();
   await button('Record').waitFor();
   await page.evaluate(() => unplugDevices());
+  // Until others are open in their place, a press on "Record" has nothing to record.
+  await expect.poll(() => devicesOf(page)).toHaveLength(2);
   await button('Record').click();
   // Until it ends by itself, and after that.
   await page.getByText(/^0:0\d \/ 0:02/).waitFor();
