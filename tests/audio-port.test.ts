@@ -13,7 +13,7 @@ import { talk } from './turns/talk.ts';
 const program = join(projectDir, 'runtime/calls/audio-port/outside-program.test-support.mjs');
 
 test('another program speaks with an agent, and none of them keeps the runtime from stopping', async () => {
-  // The agent also writes of each call that has ended, and the voice of the next one is told.
+  // The agent may write into the call what it made of the one before.
   const live = await LiveVoice.start({ reply: (words) => (words.endsWith('?') ? 'At nine.' : undefined) });
   onTestFinished(() => live.close());
   const data = tempFolder();

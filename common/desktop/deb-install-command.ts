@@ -1,2 +1,3 @@
-/** Installs the package that the person's browser downloaded last. */
-export const debInstallCommand = 'sudo apt install "$(ls -t ~/Downloads/tamsel-linux-x64*.deb | head -n1)"';
+/** Installs the package that the person's browser downloaded last. Their folder for that has a name in their language. */
+export const debInstallCommand =
+  'sudo apt install "$(ls -t "$(xdg-user-dir DOWNLOAD || echo ~/Downloads)"/tamsel-linux-x64*.deb | head -n1)"';

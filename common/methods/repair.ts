@@ -34,6 +34,8 @@ export const repairMethods = {
   'repair.startFresh': repeatable().takes('Sets the data folder aside and opens an empty company.', {
     folder: is.text(4096).about('The data folder, as repair.state names it.'),
   }),
-  'repair.exportData': repeatable<WrittenFile>().takes('Saves the data folder as a ZIP file in Downloads.'),
+  'repair.exportData': repeatable<WrittenFile & { unread: number }>().takes(
+    'Saves the data folder as a ZIP file in Downloads, and says how many files could not be read whole.',
+  ),
   'repair.diagnostics': reading<WrittenFile>().takes('Writes what a helper needs to know, without secrets.'),
 };

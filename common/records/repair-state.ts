@@ -68,6 +68,10 @@ export interface RepairState {
   canExportData?: boolean;
   /** A release has an installer for this PC. */
   platformAsset?: boolean;
+  /** The company starts again by itself in a few minutes. */
+  triesAgain?: true;
+  /** The last restore, which the start after it could not apply. */
+  failedRestore?: { at: number; error: string };
   /** Copies of the data file alone, the newest first. */
   backups: DataCopy[];
   /** Whole ones, the newest first. */

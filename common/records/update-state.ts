@@ -23,6 +23,8 @@ export interface UpdateState {
   /** These come with the updater's own events only. */
   percent?: number;
   needsPassword?: boolean;
+  /** The app does not restart into it by itself, whatever the settings say. */
+  waitsForPress?: true;
   downloadURL?: string;
   /** What failed last. */
   failure?: 'check' | 'download' | 'restart' | 'open';

@@ -2,7 +2,10 @@ import type { Notices } from '../platform/services.ts';
 import type { StartNoticeKind } from './launch/decide-launch.ts';
 
 const texts: Record<StartNoticeKind, { title: string; body: string }> = {
-  restarted: { title: 'Tamsel started again', body: 'It had ended unexpectedly. Your agents go on with their work.' },
+  restarted: {
+    title: 'Tamsel started again',
+    body: 'It had ended unexpectedly. Work that you have not stopped goes on.',
+  },
   capped: {
     title: 'Tamsel stays closed',
     body: 'It ended unexpectedly several times in a row. Open it yourself when you want to try again.',

@@ -64,6 +64,7 @@ export class UpdateFacade {
     this.service = new UpdateService({
       ...options,
       timers,
+      knowsIdle: options.idleSeconds !== undefined,
       facts: () => this.#facts(),
       prepareInstall: (version) => this.#drain(this.service, version),
       cancelInstall: () => this.#resume(this.service),

@@ -5,7 +5,7 @@ import { RuntimeLog } from '../../machine/log/runtime-log.ts';
 import { checkBackup } from '../backup/check-backup.ts';
 import { backupsIn } from '../backup/company-backups.ts';
 import { checkDatabase } from '../backup/database-program.ts';
-import { stageRestore } from '../backup/restore/restore-marker.ts';
+import { failedRestore, stageRestore } from '../backup/restore/restore-marker.ts';
 import { pruneRepairCopies, putCopyBack } from '../server/repair/put-copy-back.ts';
 import { currentSchema, oldestSchema } from '../storage/data-file/schema-version.ts';
 import { isUpgradeError } from '../storage/data-file/upgrade-error.ts';
@@ -31,7 +31,12 @@ export async function startOrRestore(options: StartOptions): Promise<RuntimeHand
   } catch (error) {
     if (!isUpgradeError(error) || error.stage !== 'data_unreadable') throw error;
     await restoreNewest(options, error);
-    return startRuntime(options);
+    const begun = Date.now();
+    return startRuntime(options).catch((cause) => {
+      const failed = failedRestore(options.dataDir);
+      if (!failed || failed.at < begun) throw cause;
+      throw new Error(`The backup could not be put in place: ${failed.error}`, { cause });
+    });
   }
 }
 

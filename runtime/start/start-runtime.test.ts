@@ -1,5 +1,7 @@
 import { once } from 'node:events';
-import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import fs from 'node:fs/promises';
+import { syncBuiltinESMExports } from 'node:module';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { humanId } from '../../common/ids.ts';
@@ -19,10 +21,11 @@ import { currentSchema } from '../storage/data-file/schema-version.ts';
 import { databaseFile } from '../storage/data-paths.ts';
 import { readInstall } from '../storage/installs/install-record.ts';
 import { DataFolderWatcher } from '../storage/watcher/data-folder-watcher.ts';
+import { startOrRestore } from './start-or-restore.ts';
 import { startRuntime } from './start-runtime.ts';
 
-async function start(app: { start?: string } = {}, dataDir = tempFolder()) {
-  const runtime = await startRuntime({
+async function start(app: { start?: string } = {}, dataDir = tempFolder(), begin = startRuntime) {
+  const runtime = await begin({
     host: new FakeHost({ dataDir, resourcesDir, ...app }),
     outside: emptyMachine(tempFolder()),
     dataDir,
@@ -45,6 +48,27 @@ test('the desktop waits longer for a start that upgrades the data', async () => 
   databaseAt(currentSchema - 1, databaseFile({ data: dataDir })).close();
   const { services } = await start({}, dataDir);
   expect((services.host as FakeHost).requests).toEqual([['extendBoot', 'restore']]);
+});
+
+test('a start without a window says why a backup could not be put in place', async () => {
+  const dataDir = tempFolder();
+  const company = await start({}, dataDir);
+  await company.network.extras.portability.backup();
+  await company.shutdown('test');
+  for (const ending of ['-wal', '-shm']) rmSync(databaseFile({ data: dataDir }) + ending, { force: true });
+  writeFileSync(databaseFile({ data: dataDir }), 'no database'.repeat(1000));
+
+  const { mkdir } = fs;
+  const full = (path: string, ...rest: []) =>
+    path.includes('skills') ? Promise.reject(Object.assign(new Error(), { code: 'ENOSPC' })) : mkdir(path, ...rest);
+  const use = (now: unknown) => {
+    Object.assign(fs, { mkdir: now });
+    syncBuiltinESMExports();
+  };
+  use(full);
+  onTestFinished(() => use(mkdir));
+  const restoring = start({}, dataDir, (options) => startOrRestore({ ...options, restore: true }));
+  await expect(restoring).rejects.toThrow('The backup could not be put in place: There is not enough free disk space.');
 });
 
 test('a PC that joins a company gets no organisation of its own', async () => {

@@ -68,6 +68,25 @@ test.each([
   expect(readdirSync(data)).toContain('theme.css');
 });
 
+test('a backup that is gone when the next start wants it leaves the repair screen, which says why', async () => {
+  const data = tempFolder();
+  const before = await desktopApp(data);
+  const { path } = await before.call('system.backup');
+  await before.quit();
+  writeFileSync(databaseFile({ data }), 'no database'.repeat(1000));
+
+  const app = await desktopApp(data);
+  const { restart } = app.host;
+  app.host.restart = async () => {
+    rmSync(path, { recursive: true });
+    await restart?.();
+  };
+  const page = await app.openWindow();
+  await page.getByRole('button', { name: 'Restore my newest backup' }).click();
+  await page.getByRole('dialog').getByRole('button', { name: 'Restore' }).click();
+  await page.getByText(/^Not restored: \S/).waitFor();
+});
+
 test('data is exported, versions are found, and a copy brings the company back', async () => {
   const github = new FakeGitHub();
   onTestFinished(() => github.close());

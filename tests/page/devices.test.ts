@@ -270,6 +270,10 @@ test('a colleague’s browser finds only itself', async () => {
   await page.goto(signInAddress({ url: runtime.url, token: colleagueToken(runtime, id) }, '/settings/devices'));
   await page.getByRole('button', { name: 'Turn on' }).waitFor();
   expect(await page.getByRole('main').getByRole('heading', { level: 2 }).allTextContents()).toEqual(['This browser']);
+  // Whoever closes the browser's question has blocked nothing.
+  await page.evaluate(() => void (Notification.requestPermission = async () => 'default'));
+  await page.getByRole('button', { name: 'Turn on' }).click();
+  await page.getByText('Turn them on in Settings › Devices, and allow them when the browser asks.').waitFor();
   expect(link.refusedByRuntime).toEqual([]);
 });
 

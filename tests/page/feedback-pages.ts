@@ -33,12 +33,14 @@ export async function openFeedbackPages({ screen, fake, profile: given }: Feedba
   const { chatId } = await firstChat(runtime);
   const profile = given ?? (await newProfile(screen));
   const mailbox = { reached: true };
-  await profile.route(`${publicDocumentStore}/**`, async (route) => {
-    if (!mailbox.reached) return route.abort();
-    const { pathname, search } = new URL(route.request().url());
-    const answer = await fetch(store.url + pathname + search, { method: 'POST', body: route.request().postData() });
-    return route.fulfill({ status: answer.status, headers: { 'access-control-allow-origin': '*' } });
-  });
+  const leadToMailbox = (from: BrowserContext) =>
+    from.route(`${publicDocumentStore}/**`, async (route) => {
+      if (!mailbox.reached) return route.abort();
+      const { pathname, search } = new URL(route.request().url());
+      const answer = await fetch(store.url + pathname + search, { method: 'POST', body: route.request().postData() });
+      return route.fulfill({ status: answer.status, headers: { 'access-control-allow-origin': '*' } });
+    });
+  await leadToMailbox(profile);
   const page = await openPage(runtime, { route: `/chat/${chatId}`, profile });
   await page.locator('[role=log][aria-busy=false]').waitFor();
   const letters = () => [...store.documents.keys()].filter((path) => path.startsWith('feedback/'));
@@ -46,5 +48,5 @@ export async function openFeedbackPages({ screen, fake, profile: given }: Feedba
     await teamPc.stop();
     return launchRuntime({ data: teamPc.data, env, ui });
   }
-  return { runtime, teamPc, restartTeamPc, store, mailbox, letters, profile, page, chatId };
+  return { runtime, teamPc, restartTeamPc, store, mailbox, leadToMailbox, letters, profile, page, chatId };
 }

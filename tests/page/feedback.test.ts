@@ -2,8 +2,9 @@ import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { publicDocumentStore } from '../../common/feedback/receiver.ts';
 import { transcriptionProvider, transcriptions } from '../../runtime/media/hearing/hearing.test-support.ts';
+import { colleagueToken } from '../support/colleague.ts';
 import { seriousProblems, smallTouchTargets } from './accessibility.ts';
-import { focusedName, newProfile, openPage, screens } from './browser.ts';
+import { focusedName, newProfile, openPage, screens, signInAddress } from './browser.ts';
 import { ChatPage } from './chat-page.ts';
 import { desktopProcess } from './desktop-process.ts';
 import { openFeedbackPages } from './feedback-pages.ts';
@@ -112,6 +113,21 @@ test('a report leaves while the runtime is gone', async () => {
   await button(dock(page), 'Send').click();
   await page.getByText(/^Feedback sent · No/).waitFor();
   expect(letters()).toHaveLength(1);
+});
+
+test('what a colleague reports from a chat goes to the maker, and not into the chat', async () => {
+  const { runtime, letters, leadToMailbox } = await openFeedbackPages();
+  const { id } = await runtime.call('people.save', { name: 'Max', scopes: { spaces: 'all' } });
+  const { id: chatId } = await runtime.call('chats.create', { title: 'Us', agentIds: [], people: [id] });
+  const profile = await newProfile();
+  await leadToMailbox(profile);
+  const page = await profile.newPage();
+  await page.goto(signInAddress({ url: runtime.url, token: colleagueToken(runtime, id) }, `/chat/${chatId}`));
+  const chat = new ChatPage(page);
+  await chat.loaded();
+  await chat.send('/feedback Nobody here may read this.');
+  await page.getByText(/^Feedback sent · No/).waitFor();
+  expect([letters().length, await chat.texts('.human')]).toEqual([1, []]);
 });
 
 test('held, the key listens, and the words land in the form; a chat sends feedback too', async () => {

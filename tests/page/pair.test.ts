@@ -27,6 +27,10 @@ test('a phone’s browser joins by the company’s QR code, and its person is si
     await digits.waitFor();
     expect(await seriousProblems(phone)).toEqual([]);
     expect(await smallTouchTargets(phone)).toEqual([]);
+    await phone.getByRole('button', { name: 'Cancel' }).click();
+    await phone.getByText('This browser has not joined').waitFor();
+    await phone.getByRole('button', { name: 'Ask again' }).click();
+    await digits.waitFor();
     const [request] = (await state()).incoming;
     expect(request).toMatchObject({ deviceKind: 'browser', code: await digits.textContent() });
     if (who === 'Ann') {

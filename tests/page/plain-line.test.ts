@@ -2,16 +2,22 @@ import { writeFileSync } from 'node:fs';
 import { join as joinPath } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
+import { newTeamKeyPair } from '../../common/feedback/sealed-report.ts';
 import { colleagueToken } from '../support/colleague.ts';
 import { newProfile, phoneScreen, signInAddress } from './browser.ts';
+import { pagesFor } from './feedback-pages.ts';
 import { homeAndPhone, join } from './plain-phone.ts';
 
 const show = (page: Page, route: string) => page.evaluate((hash) => void (location.hash = hash), `#/${route}`);
 
 test('over plain http, a page of settings that texts name says how it opens, and none loads for ever', async () => {
-  const { home, network, profile, code, at } = await homeAndPhone();
+  const { publicKey } = await newTeamKeyPair();
+  const ui = pagesFor({ publicKey, project: 'tamsel-feedback', apiKey: `AIza${'x'.repeat(35)}` });
+  const { home, network, profile, code, at } = await homeAndPhone(ui);
   network.lead({ [at]: at });
   const phone = await profile.newPage();
+  await phone.goto(code.origin);
+  await phone.getByText(/^To connect it, .* scan the QR code there/).waitFor();
   await join(home, phone, code.href);
   await show(phone, 'settings/models');
   const way = 'needs HTTPS: see Settings › Devices.';
@@ -24,6 +30,8 @@ test('over plain http, a page of settings that texts name says how it opens, and
   await show(phone, 'settings/calls');
   await phone.getByText(`This ${way}`).waitFor();
   await phone.getByText('Stop words').waitFor();
+  await phone.getByRole('button', { name: 'Feedback', exact: true }).click();
+  await phone.getByText('Sending feedback needs HTTPS: see Settings › Devices.').waitFor();
 
   const { id } = await home.call('people.save', { name: 'Max' });
   const hers = await (await newProfile(phoneScreen)).newPage();

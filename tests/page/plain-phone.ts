@@ -6,8 +6,8 @@ import { firstChat, launchSetUpRuntime } from './chat-page.ts';
 import { MovingProxy } from './moving-proxy.ts';
 
 /** A PC that is open to its network, and a phone that reaches it there over plain http, where the test leads it. */
-export async function homeAndPhone() {
-  const home = await launchSetUpRuntime({ peer: 'lan', env: { OSTREL_TEST_LAN: '1' } });
+export async function homeAndPhone(ui?: string) {
+  const home = await launchSetUpRuntime({ peer: 'lan', env: { OSTREL_TEST_LAN: '1' }, ui });
   const { chatId, agentId } = await firstChat(home);
   await home.call('agents.update', { id: agentId, patch: { status: 'paused' } });
   await expect.poll(async () => (await home.call('remote.state')).self.myId).toBeTruthy();

@@ -34,6 +34,10 @@ test('a script follows the voice that reads it, until hearing fails, which leave
   const marked = () => page.evaluate(() => [...(CSS.highlights.get('prompter-heard') ?? [])].join());
   expect(await marked()).toBe('about');
   await expect.poll(() => provider.posts.length).toBe(2);
+  // It goes on by itself, and in place of what was heard stands why.
+  await expect.poll(marked).toBe('');
+  expect(await button('Faster').isDisabled()).toBe(false);
+  await page.getByText('line 0 is about the roof line 1 is about').waitFor({ state: 'detached' });
   await page.getByText(/^0:(0[89]|[1-5]\d)/).waitFor();
   expect(provider.posts).toHaveLength(2);
   await button('Stop').click();
@@ -45,8 +49,9 @@ test('a voice-over lasts as long as its video, and outlives the page', async () 
   const { page, runtime, chatId, button, agentWrites, told } = await openSpeaker(phoneScreen);
   say(voice(30));
   const cues = [{ text: 'This is our film.', start: 0, end: 1 }];
-  await agentWrites(uiFences({ type: 'record', mode: 'audio', video: film, cues }));
+  await agentWrites(uiFences({ type: 'record', mode: 'audio', video: film, cues, script: 'Speak of the valley.' }));
   await page.getByText('Lines to speak').waitFor();
+  await page.getByLabel('Script').getByText('Speak of the valley.').waitFor();
   await button('Start microphone').click();
   await button('Record').click();
   await page.getByLabel('Starts in 2').waitFor();

@@ -3,6 +3,7 @@ import { AppMark } from '../controls/app-mark.tsx';
 import { Button } from '../controls/button.tsx';
 import { forgetPhone, hostedShell, phoneHostPort } from '../foundation/hosts.ts';
 import { isSignedIn } from '../foundation/link/page-key.ts';
+import { isOnPc } from '../foundation/platform.ts';
 import { phoneCompanies, switchCompany } from '../phone/host-facts.ts';
 import { accessRemovedText, readPersonMarker } from '../web-app/person-marker.ts';
 
@@ -22,7 +23,7 @@ function WayBack({ removed }: { removed: boolean }) {
   const colleague = removed && readPersonMarker();
   if (colleague) return <AskTheCeo {...accessRemovedText(colleague)} />;
   if (phoneHostPort) return <LeaveTheCompany />;
-  return removed ? <JoinAgain /> : <OpenTheAddress />;
+  return removed ? <JoinAgain /> : <Connect />;
 }
 
 /** In the Android app, which may hold other companies. */
@@ -76,19 +77,32 @@ function JoinAgain() {
   return (
     <>
       <h1>This phone was removed.</h1>
-      <p>To join again, open Settings › Devices on the PC, and scan the QR code there with this phone.</p>
+      <ScanTheCode to="To join again" />
     </>
   );
 }
 
-function OpenTheAddress() {
+function ScanTheCode({ to }: { to: string }) {
+  return (
+    <p>
+      {to}, open Settings › Devices on the PC, and scan the QR code there with this device, or open the address beside
+      it.
+    </p>
+  );
+}
+
+function Connect() {
   return (
     <>
       <h1>This browser is not connected.</h1>
-      <p>
-        On the computer where Tamsel runs, open the whole address that <code>npm start</code> printed. It signs you in,
-        and it is a new one after every start.
-      </p>
+      {isOnPc ? (
+        <p>
+          Use Tamsel’s own window. Where it runs without one, open the whole address that it printed as it started: that
+          signs you in, and is a new one after every start.
+        </p>
+      ) : (
+        <ScanTheCode to="To connect it" />
+      )}
       {isSignedIn.value && <p>Your drafts and unsent messages are kept until then.</p>}
     </>
   );

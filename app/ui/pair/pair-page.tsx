@@ -12,6 +12,13 @@ import { Joining, type JoinView } from './joining.ts';
 
 const wayToHttps = ' On the PC, Settings › Devices says how to get one; you can also do that later.';
 
+/** In place of words for whoever has typed a code. */
+const overHints: Partial<Record<JoinView['status'], string>> = {
+  expired: 'Ask again, and accept on a device of the company within a few minutes',
+  cancelled: 'This browser has not joined',
+  failed: 'Ask again while a device of the company is on, or scan its QR code anew',
+};
+
 /** The four digits, and what becomes of this browser's request. */
 export function PairPage() {
   const typed = useMemo(() => attempt(() => readPairCode(location.href)), []);
@@ -60,7 +67,7 @@ function Request({ typed }: { typed: TypedCode }) {
   const isOver = view.status !== 'waiting' && view.status !== 'accepted';
   return (
     <>
-      <Row label={title} hint={hint} isFailure={tone === 'error'}>
+      <Row label={title} hint={overHints[view.status] ?? hint} isFailure={tone === 'error'}>
         {isShown && <MatchCode code={view.code} />}
         {isShown && (
           <button type="button" class="button touch-target secondary" onClick={() => joining.cancel()}>

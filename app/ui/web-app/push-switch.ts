@@ -26,9 +26,11 @@ export async function turnNotificationsOn(): Promise<Switched> {
         : 'This browser cannot show notifications.',
     );
   }
-  if ((await Notification.requestPermission()) !== 'granted') {
-    return failed('Notifications are blocked for this site in the browser settings.');
-  }
+  const permission = await Notification.requestPermission();
+  if (permission === 'denied') return failed('Notifications are blocked for this site in the browser settings.');
+  // The person closed the browser's question, which comes again.
+  if (permission !== 'granted')
+    return failed('Turn them on in Settings › Devices, and allow them when the browser asks.');
   try {
     if (!(await navigator.serviceWorker.getRegistration()))
       return failed('The app could not start its background worker.');

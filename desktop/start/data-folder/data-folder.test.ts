@@ -1,4 +1,4 @@
-import fs, { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import fs, { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { syncBuiltinESMExports } from 'node:module';
 import { basename, join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
@@ -84,9 +84,11 @@ test('data under the old product name stays there, and a new company starts besi
   expect(checkDataFolder(factsOf(dataDir))).toEqual({ kind: 'none' });
 });
 
-test('a ticket starts a company afresh, and another one brings the old data back', () => {
-  const { make, factsOf } = folders();
-  const dataDir = make('company', 120);
+test.each(['a folder', 'a link'])('a ticket starts a company in %s afresh, and another one brings it back', (place) => {
+  const { parent, make, factsOf } = folders();
+  const dataDir = join(parent, 'company');
+  if (place === 'a link') symlinkSync(make('elsewhere', 120), dataDir, 'junction');
+  else make('company', 120);
   const fresh = redeemRepairTicket(factsOf(dataDir), writeTicket(dataDir, version, {}));
   expect(fresh).toMatchObject({ kind: 'moved', note: { reason: 'start_fresh', schema: 120 } });
   writeFileSync(join(dataDir, 'newer'), '');

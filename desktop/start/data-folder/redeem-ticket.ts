@@ -1,4 +1,4 @@
-import { lstatSync } from 'node:fs';
+import { statSync } from 'node:fs';
 import { basename, dirname } from 'node:path';
 import { attempt } from '../../../common/attempt.ts';
 import { dropUndefined } from '../../../common/columns.ts';
@@ -29,7 +29,8 @@ export function redeemRepairTicket(given: FolderFacts, id: string): Redeemed {
   const facts = { ...given, now: given.now ?? Date.now() };
   const { dataDir, version, now } = facts;
   try {
-    if (!lstatSync(dataDir).isDirectory() || isHeld(dataDir)) return notMoved;
+    // It may be a link, such as to another disk. Then that is what moves.
+    if (!statSync(dataDir).isDirectory() || isHeld(dataDir)) return notMoved;
     const ticket = takeTicket(dataDir, version, id, now);
     if (!ticket) return notMoved;
     return ticket.restore ? bringBackOldData(facts, ticket.appSchema) : startFresh(facts, ticket.schema);
@@ -98,7 +99,7 @@ function noteProblem(dataDir: string, old: OldProfileNote, message: string): tru
 
 function isRestorable(dataDir: string, folder: string, appSchema: number): boolean {
   if (samePath(folder, dataDir) || !samePath(dirname(folder), dirname(dataDir))) return false;
-  if (!attempt(() => lstatSync(folder))?.isDirectory() || !hasDataFile(folder) || isHeld(folder)) return false;
+  if (!attempt(() => statSync(folder))?.isDirectory() || !hasDataFile(folder) || isHeld(folder)) return false;
   const schema = dataSchema(folder);
   return typeof schema === 'number' && schema >= oldestSchema && schema <= appSchema;
 }

@@ -1,8 +1,11 @@
+import { execFileSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
-import { chmodSync, existsSync, readFileSync, writeFileSync } from 'node:fs';
-import { delimiter, join } from 'node:path';
+import { chmodSync, existsSync, readFileSync, utimesSync, writeFileSync } from 'node:fs';
+import { delimiter, join, relative } from 'node:path';
 import { expect, test } from 'vitest';
+import { debInstallCommand } from '../../../common/desktop/deb-install-command.ts';
 import { spawnProcess } from '../../../machine/processes/spawn-process.ts';
+import { writeFiles } from '../../../tests/support/folder-files.ts';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
 import { installDeb } from './install-deb.ts';
 
@@ -56,4 +59,18 @@ test('what the package manager says decides how to go on', async () => {
   expect(busy.lines).toEqual(['update package install ended with 14: E: Could not get lock']);
   const broken = setUp({ apt: 'exit 100' });
   await expect((await broken.install()).run()).rejects.toMatchObject({ next: 'manual' });
+});
+
+test.each([
+  ['Téléchargements', 'echo "$HOME/Téléchargements"'],
+  ['Downloads', 'exit 127'],
+])('the command for a terminal finds the newest package in %s', (downloads, answer) => {
+  const home = tempFolder();
+  for (const [name, script] of Object.entries({ sudo: 'echo "$3"', 'xdg-user-dir': answer }))
+    writeFileSync(join(home, name), `#!/bin/sh\n${script}\n`, { mode: 0o755 });
+  const files = ['tamsel-linux-x64.deb', 'tamsel-linux-x64 (1).deb'].map((name) => join(home, downloads, name));
+  writeFiles(home, Object.fromEntries(files.map((path) => [relative(home, path), ''])));
+  utimesSync(files[0]!, 1, 1);
+  const env = { HOME: home, PATH: [home, process.env.PATH].join(delimiter) };
+  expect(execFileSync('sh', ['-c', debInstallCommand], { env, encoding: 'utf8' }).trim()).toBe(files[1]);
 });

@@ -13,7 +13,7 @@ interface Played {
   installed?: string;
 }
 
-function setUp({ autoDownload = false, password = false } = {}) {
+function setUp({ autoDownload = false, password = false, knowsIdle = true } = {}) {
   const clock = new ManualClock();
   const timers = new ManualTimers(clock);
   const played: Played = { offered: '2.0.0' };
@@ -54,6 +54,7 @@ function setUp({ autoDownload = false, password = false } = {}) {
     version: '1.0.0',
     feed: 'https://releases.example',
     autoDownload: () => preference.autoDownload,
+    knowsIdle,
     facts: async () => facts,
     prepareInstall: async () => void done.push('drain'),
     cancelInstall: async () => void done.push('resume'),
@@ -136,7 +137,9 @@ test('a readiness that changes during an evaluation is looked at again', async (
 test('"Later" and a version that did not land leave the install to the person', async () => {
   const later = setUp({ autoDownload: true });
   await later.service.check();
-  expect(later.service.defer().restartAt).toBeUndefined();
+  expect(later.service.state.waitsForPress).toBeUndefined();
+  expect(later.service.defer()).toMatchObject({ waitsForPress: true });
+  expect(later.service.state.restartAt).toBeUndefined();
   await later.timers.pass(3_600_000);
   expect(later.done).not.toContain('install');
   await later.service.apply();
@@ -145,7 +148,8 @@ test('"Later" and a version that did not land leave the install to the person', 
   const failed = setUp({ autoDownload: true });
   await failed.service.installFailed('2.0.0');
   await failed.service.check();
-  expect(failed.done).toEqual(['check']);
+  expect([failed.done, failed.service.state.waitsForPress]).toEqual([['check'], true]);
+  expect(setUp({ knowsIdle: false }).service.state.waitsForPress).toBe(true);
 });
 
 test('the button downloads, asks for the password and installs; a closed password window changes nothing', async () => {

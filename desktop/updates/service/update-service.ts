@@ -24,6 +24,8 @@ export interface UpdateServiceOptions {
   /** The address of the releases. */
   feed: string;
   autoDownload(): boolean;
+  /** Whether this system says when the person last did something. */
+  knowsIdle: boolean;
   facts(): Promise<RestartFacts>;
   /** Saves and stops all that the install would interrupt, or fails. */
   prepareInstall(version?: string): Promise<void>;
@@ -68,7 +70,7 @@ export class UpdateService {
   #failedVersion?: string;
 
   constructor(private readonly options: UpdateServiceOptions) {
-    const { updater, enabled, machine, version, feed, timers = unrefTimers, clock = systemClock } = options;
+    const { updater, enabled, machine, version, feed, knowsIdle, timers = unrefTimers, clock = systemClock } = options;
     this.#timers = new NamedTimers(timers);
     this.#clock = clock;
     const file = releaseFile(machine);
@@ -79,6 +81,7 @@ export class UpdateService {
       automaticInstall: updater.installsItself,
       downloadURL: enabled && file ? latestFile(feed, file) : undefined,
       needsPassword: updater.authorizeInstall !== undefined,
+      waitsForPress: knowsIdle ? undefined : true,
     });
     updater.on((event) => this.#hear(event));
   }
@@ -175,7 +178,7 @@ export class UpdateService {
   defer(): UpdateState {
     this.#deferred = true;
     this.#timers.clear('restart');
-    this.#hideRestart();
+    this.#publish({ restartAt: undefined });
     return this.state;
   }
 
@@ -278,9 +281,8 @@ export class UpdateService {
 
   async #verdict(): Promise<RestartVerdict> {
     const { autoDownload, facts } = this.options;
-    const { automaticInstall, needsPassword, availableVersion } = this.#state;
-    const isDeferred = this.#deferred || needsPassword || availableVersion === this.#failedVersion;
-    const mayEver = this.active && Boolean(automaticInstall) && autoDownload() && !isDeferred;
+    const { automaticInstall, needsPassword, waitsForPress } = this.#state;
+    const mayEver = this.active && Boolean(automaticInstall) && autoDownload() && !needsPassword && !waitsForPress;
     return restartGate(mayEver, mayEver ? await facts().catch(() => unknownFacts) : unknownFacts);
   }
 
@@ -445,7 +447,10 @@ export class UpdateService {
 
   #publish(changes: Partial<UpdateState>): void {
     const { status: before } = this.#state;
-    this.#state = dropUndefined({ ...this.#state, ...changes });
+    const { availableVersion, ...state } = { ...this.#state, ...changes };
+    const hasFailed = availableVersion !== undefined && availableVersion === this.#failedVersion;
+    const waitsForPress = !this.options.knowsIdle || this.#deferred || hasFailed || undefined;
+    this.#state = dropUndefined({ ...state, availableVersion, waitsForPress });
     const { status } = this.#state;
     if (status !== before && isUnderway(this.#state)) this.options.log(`update state: ${status}`);
     this.options.changed(this.state);

@@ -2,8 +2,9 @@ import { existsSync, readFileSync, renameSync, rmSync } from 'node:fs';
 import { isAbsolute, join, resolve } from 'node:path';
 import { attempt } from '../../../common/attempt.ts';
 import { throwBadRequest } from '../../../common/errors.ts';
-import { isPlainObject } from '../../../common/json.ts';
+import { asObject, asText, isPlainObject } from '../../../common/json.ts';
 import { pathParts } from '../../../machine/files/path-keys.ts';
+import { readJsonFile } from '../../../machine/files/read-json-file.ts';
 import { writeFileAtomic } from '../../../machine/files/write-file-atomic.ts';
 
 /** The file that makes the next start restore a backup. */
@@ -79,6 +80,12 @@ export function removeMarker(dataDir: string): void {
 export function setMarkerAside(dataDir: string): void {
   attempt(() => renameSync(markerFile(dataDir), join(dataDir, 'restore-failed.json')));
   attempt(() => removeMarker(dataDir));
+}
+
+/** The last restore, when the start after it could not apply it. */
+export function failedRestore(dataDir: string): { at: number; error: string } | undefined {
+  const { ok, at, error } = asObject(readJsonFile(join(dataDir, 'restore-result.json')));
+  return ok === false && typeof at === 'number' ? { at, error: asText(error) } : undefined;
 }
 
 function markerFile(dataDir: string): string {

@@ -100,6 +100,12 @@ export class AudioPortLink {
     if (!chats.get(chatId)) throwNotFound('Chat');
     if (this.needs.isTaken(chatId))
       throw new OstrelError('conflict', 'Another program already carries the sound of the call in this chat.');
+    const holder = calls.log.holder(calls.live.hub.ofChat(chatId)?.id ?? '');
+    if (holder !== undefined && holder !== calls.log.who(audioPortKey))
+      throw new OstrelError(
+        'conflict',
+        'A device carries the sound of the call in this chat: attach once it has ended.',
+      );
     this.chatId = chatId;
 
     const source = this.#sourceOf(asked);
@@ -152,7 +158,7 @@ function noVoiceText(candidates: readonly VoiceCandidate[]): string {
   const plan = candidates.find(({ offer }) => offer.id === 'codex-live');
   if (plan?.account && plan.offer.why)
     return `No live voice is free for the Audio Port: ${voiceEngineLabels['codex-live']} – ${plan.offer.why}. End one of those calls and try again.`;
-  return 'The Audio Port needs a live voice: turn on "Live voice with my ChatGPT plan" on your ChatGPT account, or allow realtime voice with an API key. The free voice has no port leg yet.';
+  return 'The Audio Port needs a live voice: turn on "Live voice with my ChatGPT plan" on your ChatGPT account, or pick an account with an API key for Voice conversation in Settings › Models. The free voice has no port leg yet.';
 }
 
 const pauseMs = 200;

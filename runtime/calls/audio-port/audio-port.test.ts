@@ -215,6 +215,16 @@ test.each([
   expect(services.calls.log.running()).toEqual([]);
 });
 
+test('a program takes no call from the device that has it, and says when it can have one', async () => {
+  const { services, chatId, runs, speaks } = await portCompany();
+  await speaks('gpt-realtime', { reply: () => 'At nine.' });
+  const { callId } = await callMethod(services, 'calls.start', { conversationId: chatId });
+  const { frames } = await runs();
+  expect(frames[0].message).toBe('A device carries the sound of the call in this chat: attach once it has ended.');
+  await callMethod(services, 'calls.end', { callId });
+  expect((await runs({ say: 'When do we meet?' })).heard).toBe('At nine.');
+});
+
 test('the port follows its settings while programs speak, and says when another program has its number', async () => {
   const { services, url, runs, speaks, heard } = await portCompany();
   await speaks('gpt-realtime', { reply: () => undefined });

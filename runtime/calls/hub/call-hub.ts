@@ -157,7 +157,7 @@ export class CallHub {
       call.stopWord ||= hit === 'stop';
       this.#command(call, hit, { whose: ownersWords });
     };
-    this.#commands.set(call, new VoiceCommands({ clock, timers, words: this.needs.commandWords(), onHit }));
+    this.#commands.set(call, new VoiceCommands({ clock, timers, words: this.needs.commandWords, onHit }));
     this.#calls.set(callId, call);
     this.#tell('opening', (heard) => heard(call));
     this.#writeRoles(call);
@@ -201,7 +201,8 @@ export class CallHub {
   /** Whoever is in a call looks at no screen: the voice asks whether they let the agent in. */
   #askIn(call: LiveCall, agentId: string): void {
     const { name = '', why } = call.agent(agentId) ?? {};
-    call.speakingOrder.say(call.state.lead, knockText(name, why), agentId);
+    const mayLetIn = this.needs.team.isOpenTo(call.state.conversationId, agentId);
+    call.speakingOrder.say(call.state.lead, knockText(name, why, mayLetIn), agentId);
   }
 
   setVoiceMode(call: LiveCall, mode: CallVoice['mode']): void {
@@ -423,10 +424,10 @@ export class CallHub {
   }
 
   #colleagueSaid(call: LiveCall, text: string, by: Speaker): void {
-    const { clock, timers, commandWords } = this.needs;
+    const { clock, timers, commandWords: words } = this.needs;
     call.isSilenced = false;
     const onHit = (hit: Command) => this.#command(call, hit, by);
-    new VoiceCommands({ clock, timers, words: commandWords(), onHit }).final(text);
+    new VoiceCommands({ clock, timers, words, onHit }).final(text);
   }
 
   #personSaid(call: LiveCall, text: string): void {

@@ -96,15 +96,25 @@ export class ChatRows {
       const tells = call.ear !== undefined && !(isLive && cameFromElsewhere(row));
       if (tells || meta.call.id !== call.id || !(isLive || meta.call.spoken)) return;
       if (this.#isNew(call, id)) this.hub.addVoiceLine(call, authorId, body.trim());
-    } else if (this.#isNew(call, id) && !silent) this.#wrote(call, authorId, body.trim());
+    } else if (this.#isNew(call, id)) {
+      if (silent) this.#wroteQuietly(call, authorId, body.trim());
+      else this.#wrote(call, authorId, body.trim());
+    }
+  }
+
+  /** A list, say. The voice was promised to hear what its agent brings, and the free one learns it otherwise. */
+  #wroteQuietly(call: LiveCall, agentId: string, text: string): void {
+    const { role, name } = call.agent(agentId) ?? {};
+    const voice = call.voices.get(agentId) ?? call.voices.get(mainVoice);
+    if (role !== 'in' || voice?.transport === 'device-speech') return;
+    voice?.inform(`${name} wrote this in the chat for the person to read, not for me to read out: ${shortened(text)}`);
   }
 
   #wrote(call: LiveCall, agentId: string, text: string): void {
     const voice = call.voices.get(agentId) ?? call.voices.get(mainVoice);
     // Voices over a socket wrap what they are told themselves.
     const isLine = voice?.transport === 'webrtc';
-    const short = text.length > toSayChars ? `${firstChars(text, toSayChars)}… more in the chat` : text;
-    const toSay = isLine ? voiceChatNote(call.agent(agentId)?.name ?? 'A colleague', short) : text;
+    const toSay = isLine ? voiceChatNote(call.agent(agentId)?.name ?? 'A colleague', shortened(text)) : text;
     this.hub.agentWrote(call, agentId, text, toSay);
   }
 
@@ -115,6 +125,10 @@ export class ChatRows {
     seen.add(id);
     return isNew;
   }
+}
+
+function shortened(text: string): string {
+  return text.length > toSayChars ? `${firstChars(text, toSayChars)}… more in the chat` : text;
 }
 
 /** Callers and apps at the Audio Port stand under their source. */

@@ -22,6 +22,8 @@ export interface CallTeam {
   /** The chat's agents, without archived ones and those who left. The one who leads it comes first. */
   agentsOf(conversationId: string): { id: string; name: string }[];
   nameOf(agentId: string): string;
+  /** It reads the chat, or may: else a person has to let it in. */
+  isOpenTo(conversationId: string, agentId: string): boolean;
   person(): { id?: string; name: string; personId?: CallPersonId };
 }
 

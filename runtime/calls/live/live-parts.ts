@@ -13,7 +13,7 @@ import { SwitchboardQuestion } from '../floor/switchboard/switchboard-question.t
 import { CallHub } from '../hub/call-hub.ts';
 import { ChatRows } from '../hub/chat-rows.ts';
 import type { LiveCall } from '../hub/live-call.ts';
-import { isCallsChat, whyNotInCall } from '../log/call-chat.ts';
+import { isCallsChat, isOpenTo, whyNotInCall } from '../log/call-chat.ts';
 import { withLines } from '../log/call-lines.ts';
 import { callPersonHere } from '../log/call-person.ts';
 import type { CallService } from '../log/call-service.ts';
@@ -161,6 +161,7 @@ export class LiveParts {
           return [...agents.filter(({ id }) => id === lead), ...agents.filter(({ id }) => id !== lead)];
         },
         nameOf: (id) => knownMemberName(services, id) ?? id,
+        isOpenTo: (chatId, agentId) => isOpenTo(services, chatId, agentId),
         person: () => ({ id: services.pcs.person(), name: nameHere(services), personId: callPersonHere(services) }),
       },
       publish: (state) => bus.emit('calls.state', state),

@@ -83,6 +83,7 @@ export function runVoiceTool(services: Services, call: LiveCall, { name, args: g
       if (!note) return 'Nothing passed on: the note is empty.';
       const agentId = call.speaker();
       toAgents.voiceRead(call.id, agentId, { text: note, mode, whose });
+      if (call.state.stop) return 'Kept: the work is stopped, and hears it once they let it go on.';
       const why = whyIdle(services, agentId);
       if (why) return `Passed on, but it does not begin, and I tell them so: ${why}`;
       return mode === 'now'
@@ -91,7 +92,10 @@ export function runVoiceTool(services: Services, call: LiveCall, { name, args: g
     }
     case 'resume': {
       const resumed = stops.resume(call, 'voice', note, { whose });
-      return resumed.length > 0 ? `The work goes on: ${resumed.map(nameOf).join(', ')}.` : 'Nothing was stopped.';
+      if (resumed.length > 0) return `The work goes on: ${resumed.map(nameOf).join(', ')}.`;
+      if (call.state.stop) return 'The work stays stopped: it is not theirs to let go on.';
+      if (call.record.stop?.left) return 'That stop has run out: what should go on I pass on anew, with pass_on.';
+      return 'Nothing was stopped.';
     }
     case 'agent_status': {
       const wished = read('agent', nameChars);

@@ -90,6 +90,11 @@ export function whyNotInCall(
   return add(services, chatId, memberId, services.pcs.person(), false) ? undefined : failed;
 }
 
+/** Whether the agent may be in the call without a person's yes. */
+export function isOpenTo(services: Services, chatId: string, agentId: string): boolean {
+  return services.chats.isMember(chatId, agentId) || isOpenToAll(services, chatId);
+}
+
 function isOpenToAll(services: Services, chatId: string): boolean {
   return services.chats.get(chatId)?.settings.room === true || isCallsChat(services, chatId);
 }

@@ -43,11 +43,11 @@ test('texts wait while the voice answers or is about to, and only the newest of 
   expect(texts()).toEqual(['First.!']);
   sound();
   voice.setQuiet(true);
-  voice.redirect('New rules.');
+  voice.redirect(`New rules.${' And more.'.repeat(500)}`);
   turnComplete();
   const [second, quiet, rules] = texts();
   expect([second, quiet]).toEqual(['Second.!', expect.stringMatching(/^\[From now on\] Speak only when addressed/)]);
-  expect(rules).toMatch(/replace my earlier ones\]\nNew rules\.\n\nSpeak only when addressed/);
+  expect(rules).toMatch(/replace my earlier ones\]\nNew rules\.(?: And more\.){500}\n\nSpeak only when addressed/);
 });
 
 test('a cough starts and ends, and then the voice says what it was told', () => {

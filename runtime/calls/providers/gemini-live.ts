@@ -82,6 +82,8 @@ function geminiTool({ name, description, parameters }: VoiceFunction): object {
 // Somebody coughed when no answer has begun by then.
 const answerWaitMs = 3 * secondMs;
 
+const rulesKey = 'redirect';
+
 interface Turn {
   text: string;
   respond?: boolean;
@@ -156,7 +158,7 @@ export class GeminiSession implements VoiceSession {
   redirect(instructions: string): void {
     const head = '[New standing instructions for me from now on – they replace my earlier ones]';
     const quiet = this.#quiet ? `\n\n${quietText}` : '';
-    this.#put({ text: `${head}\n${instructions}${quiet}`, key: 'redirect' });
+    this.#put({ text: `${head}\n${instructions}${quiet}`, key: rulesKey });
   }
 
   setQuiet(quiet: boolean): void {
@@ -289,7 +291,9 @@ export class GeminiSession implements VoiceSession {
     const turns = this.#held.splice(0);
     if (turns.length === 0) return;
     const turnComplete = turns.some(({ respond }) => respond);
-    const said = turns.map(({ text }) => ({ role: 'user', parts: [{ text: firstChars(text, maxTextLength) }] }));
+    // Rules that are cut would take the place of whole ones.
+    const shown = ({ text, key }: Turn) => (key === rulesKey ? text : firstChars(text, maxTextLength));
+    const said = turns.map((turn) => ({ role: 'user', parts: [{ text: shown(turn) }] }));
     this.line.send({ clientContent: { turns: said, turnComplete } });
     if (!turnComplete) return;
     this.#isAsked = true;

@@ -41,8 +41,9 @@ export function answerHandOver(name: string, args: unknown, events: VoiceEvents)
   if (name !== handOver.name) return undefined;
   const request = trimmed(asObject(args).request);
   if (!request) return { ok: false };
+  // It has the request, also when it cannot begin yet.
   const notice = events.delegated(request, 'now');
-  return notice ? { ok: false, notice } : { ok: true };
+  return { ok: true, ...(notice && { notice }) };
 }
 
 export async function answerTool(name: string, args: unknown, events: VoiceEvents): Promise<string> {

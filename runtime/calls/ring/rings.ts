@@ -15,6 +15,7 @@ import { lastingWords, wordsFor } from '../../visibility/whose-words.ts';
 import { callPersonHere } from '../log/call-person.ts';
 import type { CallRow } from '../log/call-rows.ts';
 import type { CallService } from '../log/call-service.ts';
+import { hasLeftChat } from '../words/voice-agent.ts';
 import { calledIntoCall, listedCall, ringOf } from './listed-call.ts';
 import { MissedRings } from './missed-rings.ts';
 import { alertHere, alertInPages, ringerName, ringNotice, ringOver } from './ring-alerts.ts';
@@ -162,11 +163,15 @@ export class Rings {
     throw new OstrelError('conflict', 'This call no longer rings.', { details: { callId } });
   }
 
-  /** The rings that agents of this PC began. */
-  endOwn(): void {
+  /** The rings that agents of this PC began, or one of them, or that one for this chat. */
+  endOwn({ agentId, chatId }: { agentId?: string; chatId?: string } = {}): void {
     const { clock, pcs } = this.services;
-    for (const { row, record } of this.#inState('ringing'))
-      if (pcs.isThisPc(record.pc)) this.calls.rows.update(row.id, (now) => ({ ...now, endedAt: clock.now() }));
+    for (const { row, record } of this.#inState('ringing')) {
+      const isMeant =
+        (agentId ?? record.ring?.by) === record.ring?.by && (chatId ?? row.conversationId) === row.conversationId;
+      if (isMeant && pcs.isThisPc(record.pc))
+        this.calls.rows.update(row.id, (now) => ({ ...now, endedAt: clock.now() }));
+    }
   }
 
   /** After an answer: posts what the agent says first, and gives it. */
@@ -243,10 +248,12 @@ export class Rings {
   }
 
   #forget(rowId: string): void {
-    for (const [id, { row, timer }] of this.#followed) {
+    for (const [id, found] of this.#followed) {
+      const { row, record, state, timer } = found;
       if (row.id !== rowId) continue;
       this.timers.clear(timer);
       this.#followed.delete(id);
+      if (state === 'ringing' && record.ring) this.#over({ ...found, state: 'ended' }, record.ring);
       this.emit();
     }
   }
@@ -347,7 +354,7 @@ function tellRinger(services: Services, { row, record, state }: CallRow, ring: C
   void guardedAsync(services.log, 'ring notices not cleared', async () =>
     clearRing(services, await personsTargets(services, person), { callId, conversationId, ...shown }),
   );
-  if (state !== 'declined' && state !== 'missed') return;
+  if ((state !== 'declined' && state !== 'missed') || hasLeftChat(services, conversationId, by)) return;
   const about = `my call about "${why.replaceAll('"', "'")}"`;
   const what = declined
     ? `The person declined ${about} on ${declined.name || 'a device'}.`

@@ -46,7 +46,10 @@ export class RealtimeSessions {
     const { log } = this.services.calls;
     requireCallChat(this.services, chatId);
     if (this.services.settings.get().voice.realtime !== 'auto')
-      throw new OstrelError('unavailable', 'Realtime voice is off in Settings › Models.');
+      throw new OstrelError(
+        'unavailable',
+        'Realtime voice is off. Pick its account for Voice conversation in Settings › Models.',
+      );
     const route = realtimeRoute(this.services);
     if (!route) throw realtimeRouteError(this.services);
     if (signal.aborted) throw new OstrelError('unavailable', 'The device left.');

@@ -29,6 +29,13 @@ test('an answer is heard while it is written, and what needs work goes to the ag
   );
 });
 
+test('all that the voice passes on in one answer reaches the work', async () => {
+  const { hear, asked, atWork, mara } = await spokenCall();
+  await hear('Is the offer out? And order paper.');
+  await (await asked()).end('I look. <main now>Is the offer out?</main><main next>Order paper.</main>');
+  expect((await atWork(mara)).text).toContain("My voice's read: Is the offer out? Order paper. – now.");
+});
+
 test.each([
   ['still writes', 'At nine in the big room, as', undefined],
   ['has written it', '', 'At nine in the big room, as always.'],

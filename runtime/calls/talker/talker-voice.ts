@@ -8,6 +8,7 @@ import { heldStatus } from '../../../common/org/line-waits.ts';
 import type { CallRecord } from '../../../common/records/call.ts';
 import type { Message } from '../../../common/records/message.ts';
 import type { Run } from '../../../common/records/run.ts';
+import { joined } from '../../../common/text/wording.ts';
 import { unrefTimers } from '../../../common/time/timers.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { ConversationOpener, TextConversation } from '../../models/helper-calls/text-conversation.ts';
@@ -242,7 +243,8 @@ function passOn(
 ): void {
   const { wakes, calls } = services;
   const mode = answer.now === undefined ? 'next' : 'now';
-  const text = answer.now ?? answer.next ?? '';
+  // One order: what is for later would count as done with what is for now.
+  const text = joined(' ', [answer.now, answer.next]);
   // Its answer is to all of them. Others may have spoken since.
   const whose = lastingWords(wordsOfLines(services, lines));
   const asked = lines.map(({ id }) => id);

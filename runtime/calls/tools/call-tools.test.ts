@@ -93,6 +93,8 @@ test('an agent in a call speaks into it, asks others in and steps back', async (
   const call = services.calls.live.hub.need(callId);
   const roles = () => call.state.agents.map(({ name, role }) => `${name} ${role}`).join(', ');
   expect(roles()).toBe('Mara in, Ben listening, Theo listening');
+  const say = vi.spyOn(call.speakingOrder, 'say');
+  const spoken = () => say.mock.calls.splice(0).map(([, text]) => text);
 
   expect(await use(mara, 'call.say', { text: 'Done.', how: 'correct' }, other)).toMatchObject({ queued: true });
   expect(await use(ida, 'call.say', { text: 'Hm.', callId }, other)).toContain('I cannot speak into this call: not in');
@@ -118,10 +120,12 @@ test('an agent in a call speaks into it, asks others in and steps back', async (
       { name: 'Ann', why: expect.stringContaining('add them to the chat first') },
     ],
   });
+  expect(spoken()).toContain('Theo is in the call now: Knows it');
   services.chats.setMembers(group, { add: [ann] }, humanId);
   reachPcOf(services, ann);
   expect(await invite(mara, { people: ['Ann'] })).toMatchObject({ ringing: [{ person: ann, devices: ['anns'] }] });
   await use(mara, 'call.leave', { to: 'listening', note: 'I am off to fix the build.' }, group);
+  expect(spoken()).toEqual(['Mara leaves the talk for now: I am off to fix the build.']);
   await use(theo, 'call.leave', { to: 'out' }, group);
   expect(roles()).toBe('Mara listening, Ben knocking, Theo out');
   expect(await use(theo, 'call.leave', { to: 'out' }, group)).toBe('I am not in this call.');

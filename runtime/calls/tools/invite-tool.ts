@@ -118,6 +118,7 @@ function invite(
   const reason = whyNotInCall(services, call.state.conversationId, invited.id, { by });
   if (reason) return refuse(reason);
   services.calls.live.hub.setRole(call, { agentId: invited.id, role: 'in', by, why });
+  call.speakingOrder.say(agent.id, `${invited.name} is in the call now: ${services.secrets.redact(why)}`);
   result.added.push(invited.name);
 }
 

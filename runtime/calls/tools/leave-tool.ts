@@ -35,7 +35,10 @@ export const leaveTool = defineTool({
       whyNotInCall(services, call.state.conversationId, agent.id, asListener)
     )
       throwBadRequest('I only knock at this call and am not in its chat: I can leave it (to: out).');
-    services.calls.live.hub.setRole(call, { agentId: agent.id, role, by, why: cleanWords(note, 200) || undefined });
+    const why = cleanWords(services.secrets.redact(note ?? ''), 200);
+    services.calls.live.hub.setRole(call, { agentId: agent.id, role, by, why: why || undefined });
+    // Whoever is still in the call says it.
+    if (now === 'in' && why) call.speakingOrder.say(call.speaker(), `${agent.name} leaves the talk for now: ${why}`);
     return { ok: true, role: call.agent(agent.id)?.role };
   },
 });

@@ -16,7 +16,7 @@ const mostChars = 600;
 export const sayTool = defineTool({
   name: 'call.say',
   description:
-    "Gives the live call's voice something from anywhere: say (it says it in its words), know (a quiet fact for it) or correct (it corrects what it said wrongly). For work outside the call's chat; a post in the call's chat is the same as say.",
+    "Gives the live call's voice something from anywhere: say (it says it in its words), know (a quiet fact for it) or correct (it corrects what it said wrongly). For work outside the call's chat; a post in the call's chat is the same as say once I am in the call.",
   fields: {
     text: is.lines(mostChars).about('What the voice should say, know or correct – plain words, ≤ 600 characters.'),
     how: is

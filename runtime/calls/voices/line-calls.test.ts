@@ -41,8 +41,10 @@ test('a device speaks straight with its voice; what both say stands in the call 
   ]);
   expect(controls).toEqual([{ type: 'tamsel.output_cut', on: true }]);
   say(chatId, 'Table for two.');
+  say(chatId, 'Eggs, milk', { authorId: call.state.lead, authorKind: 'agent', silent: true });
   const told = () => JSON.stringify(service.calls[0]?.messages);
   await vi.waitFor(() => expect(told()).toContain('(typed in the chat) Table for two.'));
+  await vi.waitFor(() => expect(told()).toContain('for the person to read, not for me to read out: Eggs, milk'));
 });
 
 test('a live voice knows the time, also after a long silence', async () => {
@@ -88,7 +90,9 @@ test('an agent that knocks is asked for aloud, unless it was answered before', a
   hub.setRole(call, { agentId: ben, role: 'in', by: 'person' });
   knock(ida, 'The roof leaks');
   relay(turn('assistant', 'done'));
-  await vi.waitFor(() => expect(told()).toMatch(/Ida knocks at this call .*The roof leaks/));
+  await vi.waitFor(() =>
+    expect(told()).toMatch(/Ida knocks at this call .*The roof leaks.*I tell the person, who does it with .*Let in/),
+  );
   expect(told()).not.toContain('The door');
 
   // The voice lets in whoever reads the chat. Others would read it from then on, which takes the person's press.

@@ -230,8 +230,10 @@ test('an answer that is long in the making is not taken for what another agent h
   ]);
 });
 
-test('a voice that hands over work which cannot begin says why', async () => {
+test('a voice that hands over work which cannot begin says why, and knows that the agent has it', async () => {
+  const answers: string[] = [];
   const reply = (words: string) => {
+    answers.push(words);
     if (words === 'Book a table.') return { call: 'hand_over', args: { request: 'a table' } };
     return words.includes('is paused') ? 'Mara is paused.' : 'I am on it.';
   };
@@ -242,13 +244,14 @@ test('a voice that hands over work which cannot begin says why', async () => {
   pc.say('Book a table.');
   await vi.waitFor(() => expect(pc.told).toContain('done'), 4000);
   expect([pc.heard(), services.wakes.list(mara).length]).toEqual(['Mara is paused.', 1]);
+  expect(answers.at(-1)).toContain('"ok":true');
 });
 
 test('a device that still asks for a paid voice gets none once they are switched off', async () => {
   const { services, socketVoice, talk, live } = await voicedCompany();
   await socketVoice('openai');
   services.settings.update({ voice: { realtime: 'off' } });
-  await expect(talk('pc')).rejects.toThrow('Realtime voice is off in Settings › Models.');
+  await expect(talk('pc')).rejects.toThrow('Realtime voice is off.');
   expect(live.callers).toEqual([]);
 });
 

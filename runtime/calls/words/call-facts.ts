@@ -107,12 +107,13 @@ export function callNow<Hearer extends keyof Hearers>(hearer: Hearer, known: Hea
   );
 }
 
-/** What an agent's prompt says about the call that it is in. */
-export function callSection(known: Hearers['agent']): string {
+/** What an agent's prompt says about the call that it is in. `isHere`: its turn is about the call's own chat. */
+export function callSection(known: Hearers['agent'], isHere = true): string {
   const { title } = known.view;
   const { startedAt, voice } = known.state;
+  const chat = isHere ? 'this chat' : `the call's chat ${known.chatId}`;
   const place = dotted([
-    `in ${title ? inQuotes(title, titleChars) : 'this chat'}`,
+    `in ${title ? inQuotes(title, titleChars) : chat}`,
     playTime(Math.max(0, known.services.clock.now() - startedAt)),
     voice && voiceTraits[voice.engine].told,
   ]);
@@ -120,7 +121,7 @@ export function callSection(known: Hearers['agent']): string {
     `## Live call (${place})`,
     callNow('agent', known),
     isIn(known) &&
-      `What the person should hear from me I post as a <chat> block to this chat – my voice speaks it, so it is spoken words; what is for reading (a list, a table, a draft) goes in a block marked quiet: it stands in the chat, unsaid. My own notes about them stay outside blocks. call.say speaks from anywhere; call.invite brings someone in; call.leave steps out; call.look sees a shared screen or camera.`,
+      `What the person should hear from me I post as a <chat> block to ${chat} – my voice speaks it, so it is spoken words; what is for reading (a list, a table, a draft) goes in a block marked quiet: it stands in the chat, unsaid. My own notes about them stay outside blocks. call.say speaks from anywhere; call.invite brings someone in; call.leave steps out; call.look sees a shared screen or camera.`,
   ]);
 }
 

@@ -1,5 +1,6 @@
 import { splitHowIWork } from '../../../common/org/instruction-sections.ts';
-import { brief, firstChars } from '../../../common/text/cut-text.ts';
+import { textPortion } from '../../../common/portion.ts';
+import { brief } from '../../../common/text/cut-text.ts';
 import { inQuotes } from '../../../common/text/in-quotes.ts';
 import { answerLanguage } from '../../org/agent-texts/answer-language.ts';
 import { lookUp } from '../../org/agent-texts/look-up.ts';
@@ -9,6 +10,11 @@ import { othersIn } from '../../turns/input/speakers.ts';
 import { nameHere } from '../../visibility/member-names.ts';
 
 const ownTextChars = 2500;
+
+/** Of a text that is too long for a voice. */
+export function moreInFullTurn(left: number): string {
+  return `${left} more characters, which my full turn knows`;
+}
 
 /** What a voice's instructions say about the agent, the person and the chat. What is unknown is empty. */
 export interface VoiceFacts {
@@ -43,5 +49,5 @@ export function familiarVoiceLines(services: Services, agentId: string, chatId: 
 
 function ownText({ agents, secrets }: Services, agentId: string, othersHear: boolean): string {
   const { rest } = splitHowIWork(withoutComments(agents.instructions(agentId).readBy({ isOwner: !othersHear })));
-  return firstChars(secrets.redact(rest), ownTextChars);
+  return textPortion(secrets.redact(rest), ownTextChars, moreInFullTurn);
 }

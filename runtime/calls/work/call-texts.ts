@@ -3,7 +3,7 @@ import type { LiveCallState } from '../../../common/records/call.ts';
 import { oneLine } from '../../../common/text/cut-text.ts';
 import { inQuotes } from '../../../common/text/in-quotes.ts';
 import { asLines } from '../../../common/text/wording.ts';
-import { type CallReader, callLineText, fitCallLines, type LineInCall, tokensOf } from '../words/call-line-text.ts';
+import { callLineText, fitCallLines, type LineInCall, tokensOf } from '../words/call-line-text.ts';
 import type { CallView } from './call-view.ts';
 import type { Unseen } from './unseen-lines.ts';
 
@@ -29,7 +29,7 @@ export function deliveryNote(
   view: CallView,
   { mode, isWake }: { mode: CallMode; isWake: boolean },
 ): string {
-  const call = `Live call in ${view.title ? inQuotes(view.title, titleChars) : 'this chat'}`;
+  const call = `Live call in ${view.title ? inQuotes(view.title, titleChars) : `the chat ${view.chatId}`}`;
   const whileRunning = isWake
     ? `[${call}: my voice hands this to me]`
     : `[${call}: new since my last step] Nothing of it has to stop my work.`;
@@ -57,13 +57,13 @@ export function newLines({ lines, gone, voiceRead }: HandedOver, view: CallView,
   ]);
 }
 
-/** What was said since somebody last saw the call; nothing when that is nothing. */
-export function endBlock(lines: readonly LineInCall[], view: CallReader): string | undefined {
+/** What was said since somebody last saw the call; nothing when that is nothing. It may be read in a turn about another chat. */
+export function endBlock(lines: readonly LineInCall[], view: CallView): string | undefined {
   if (lines.length === 0) return undefined;
   const texts = lines.slice(-blockLines).map((line) => callLineText(line, view));
   const all = texts.join('\n');
   return asLines([
-    'The call in this chat has ended. What was said in it since I last saw it, in order:',
+    `The call in the chat ${view.chatId} has ended. What was said in it since I last saw it, in order:`,
     lines.length > texts.length && `…${lines.length - texts.length} earlier lines – in the chat`,
     endsPortion(all, [0, blockChars], (left) => `${left} earlier characters – in the chat`),
   ]);

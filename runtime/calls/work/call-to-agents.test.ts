@@ -31,12 +31,14 @@ test('what the person says reaches the agent at work once they pause, and the id
 });
 
 test('a prompt written again shows the same lines, and a turn that failed leaves them to the next', async () => {
-  const { toAgents, heard, say, chat, next, ben } = await workingCall();
+  const { toAgents, heard, say, chat, next, ben, room } = await workingCall();
   say(chat([ben]), 'Write the offer');
   const turn = await next();
   heard('Make it cheaper.');
   const section = toAgents.section(ben);
   expect(section).toContain('Make it cheaper.');
+  // "This chat" would be the one that the turn is about.
+  expect(section).toContain(`as a <chat> block to the call's chat ${room} –`);
   expect(toAgents.section(ben)).toBe(section);
   await turn.end({ stop: 'error', error: { code: 'internal', message: 'Broken' } });
   expect(toAgents.section(ben)).toContain('Make it cheaper.');
@@ -82,13 +84,15 @@ test('a caller’s words never enter the owner’s turn, and what they set going
 });
 
 test('after the call each agent keeps what it has not seen, and a model says once who has something to do', async () => {
-  const { services, toAgents, heard, hangUp, asked, judge, summaries, ben, ida, notes } = await workingCall();
+  const { services, toAgents, heard, hangUp, asked, judge, summaries, ben, ida, notes, room } = await workingCall();
   for (const id of [ben, ida]) services.dispatcher.hold(id, 'test', 60_000);
   heard('Ida, book the room.');
   toAgents.section(ben);
   judge.answer = 'Ben: no\nIda: yes – books the room.\nSummary: A room is booked.';
   await hangUp();
-  expect(repairNotesOf(services, ida, 'main')).toEqual([expect.stringContaining('Ida, book the room.')]);
+  // Her next turn may be about another chat.
+  const kept = new RegExp(`^The call in the chat ${room} .*Ida, book the room\\.`, 's');
+  expect(repairNotesOf(services, ida, 'main')).toEqual([expect.stringMatching(kept)]);
   expect(repairNotesOf(services, ben, 'main')).toEqual([]);
   expect(asked).toEqual([expect.stringMatching(/book the room.*only for what they were not yet told to do: Ben\./s)]);
   expect([notes(ben), notes(ida)]).toEqual([

@@ -76,7 +76,8 @@ export class CallToAgents {
     const view = callView(services, call, agentId);
     const { state } = call;
     const chatId = state.conversationId;
-    const text = callSection({ services, chatId, agentId, state, unseen: unseenNow, view });
+    const isHere = turn === undefined || turn.work.conversationId === chatId;
+    const text = callSection({ services, chatId, agentId, state, unseen: unseenNow, view }, isHere);
     seen.next = nextSeqOf(call);
     return text;
   }

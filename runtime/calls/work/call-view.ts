@@ -8,6 +8,7 @@ import { isOutsideOnLine } from './call-speakers.ts';
 
 /** Whose eyes a text about the call is for. */
 export interface CallView extends CallReader {
+  chatId: string;
   /** The chat's. */
   title: string;
   time(at: number): string;
@@ -21,6 +22,7 @@ export function callView(services: Services, call: CallAtWork, agentId?: string)
     person: nameHere(services),
     selfName: state.agents.find((agent) => agent.agentId === agentId)?.name ?? '',
     outside: isOutsideOnLine(call),
+    chatId: state.conversationId,
     title: services.chats.get(state.conversationId)?.title.trim() ?? '',
     time: (at) => clockTimeWithSeconds(at, zone),
   };

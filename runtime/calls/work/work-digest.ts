@@ -1,4 +1,3 @@
-import type { LiveActivity } from '../../../common/records/activity.ts';
 import type { RunItem } from '../../../common/records/run.ts';
 import { brief, countOf, cutText } from '../../../common/text/cut-text.ts';
 import { secondMs } from '../../../common/time/durations.ts';
@@ -6,7 +5,7 @@ import type { Timers } from '../../../common/time/timers.ts';
 import type { Services } from '../../services.ts';
 import { activityStep } from '../../turns/journal/activity-step.ts';
 import type { CallHub } from '../hub/call-hub.ts';
-import { type WorkLines, workLinesFor } from '../words/work-lines.ts';
+import { turnsAtWork, type WorkLines, workLinesFor } from '../words/work-lines.ts';
 
 const stepChars = 160;
 const lineChars = 600;
@@ -19,6 +18,8 @@ interface Work {
   startedAt: number;
   steps: number;
   errors: number;
+  /** On another PC: what it does, as far as that PC tells. */
+  elsewhere?: string;
   /** The tool calls that run now, by call id. */
   running: Map<string, string>;
   /** The oldest first. */
@@ -40,22 +41,19 @@ export class WorkDigest implements WorkLines {
   ) {
     const { bus } = services;
     // Whoever is at work already may take no new step for a while.
-    hub.listen({ opened: () => this.#follow(services.turns.activity()) });
-    this.#stops = [
-      bus.on('agent.activity', ({ active }) => this.#follow(active)),
-      bus.on('run.item', (item) => this.#step(item)),
-    ];
+    hub.listen({ opened: () => this.#follow() });
+    this.#stops = [bus.on('agent.activity', () => this.#follow()), bus.on('run.item', (item) => this.#step(item))];
   }
 
   /** Nothing while it does not work. */
   line(agentId: string, name: string): string | undefined {
     const work = this.#work.get(agentId);
     if (!work?.runId) return undefined;
-    const [now] = [...work.running.values()].slice(-1);
+    const now = doneNow(work);
     const last = work.done.at(-1);
     const parts = [
       `${name}: working ${duration(this.services.clock.now() - work.startedAt)}`,
-      `step ${work.steps}`,
+      ...(work.elsewhere === undefined ? [`step ${work.steps}`] : []),
       ...(now ? [`now: ${now}`] : []),
       ...(last ? [`last: ${last}`] : []),
       ...(work.errors > 0 ? [countOf(work.errors, 'tool error')] : []),
@@ -74,18 +72,20 @@ export class WorkDigest implements WorkLines {
     this.#work.clear();
   }
 
-  /** Turns on this PC. */
-  #follow(active: readonly LiveActivity[]): void {
-    const own = active.filter(({ split, deviceId }) => !split && deviceId === undefined);
+  #follow(): void {
     const inCalls = this.hub.all().flatMap(({ state }) => state.agents.map(({ agentId }) => agentId));
-    for (const agentId of new Set([...this.#work.keys(), ...inCalls])) {
-      const turn = own.find((one) => one.agentId === agentId);
+    const agentIds = new Set([...this.#work.keys(), ...inCalls]);
+    const active = agentIds.size > 0 ? turnsAtWork(this.services) : [];
+    for (const agentId of agentIds) {
+      const turn = active.find((one) => one.agentId === agentId);
       const known = this.#work.get(agentId);
-      if (turn?.runId === known?.runId) continue;
+      const elsewhere = turn?.deviceId === undefined ? undefined : brief(turn.step || turn.note || '', stepChars);
+      if (turn?.runId === known?.runId && elsewhere === known?.elsewhere) continue;
       const { toldAt = Number.NEGATIVE_INFINITY, toldAs, timer } = known ?? {};
-      const begun = { runId: turn?.runId, startedAt: turn?.startedAt ?? 0, steps: 0, errors: 0 };
+      const begun = { runId: turn?.runId, startedAt: turn?.startedAt ?? 0, steps: 0, errors: 0, elsewhere };
       const work: Work = { ...begun, running: new Map(), done: [], toldAt, toldAs, timer };
-      if (turn) for (const item of this.services.runs.items(turn.runId, { brief: true })) countStep(work, item);
+      if (turn && elsewhere === undefined)
+        for (const item of this.services.runs.items(turn.runId, { brief: true })) countStep(work, item);
       this.#work.set(agentId, work);
       this.#show(agentId);
     }
@@ -126,8 +126,7 @@ export class WorkDigest implements WorkLines {
   }
 
   #tell(agentId: string, work: Work): void {
-    const [now = ''] = [...work.running.values()].slice(-1);
-    const news = [work.runId ? 'working' : 'idle', now, work.errors].join('|');
+    const news = [work.runId ? 'working' : 'idle', doneNow(work), work.errors].join('|');
     if (news === work.toldAs) return;
     const isFirst = work.toldAs === undefined && !work.runId;
     work.toldAs = news;
@@ -143,6 +142,10 @@ export class WorkDigest implements WorkLines {
       if (voice?.transport !== 'device-speech') voice?.inform(`Status of ${status}`, `status:${agentId}`);
     }
   }
+}
+
+function doneNow({ elsewhere, running }: Work): string | undefined {
+  return elsewhere ?? [...running.values()].at(-1);
 }
 
 /** Whether the item says anything new of the work. */

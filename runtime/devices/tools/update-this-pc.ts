@@ -3,7 +3,11 @@ import { readUpdateState, type UpdateState } from '../../../common/records/updat
 import type { Services } from '../../services.ts';
 
 export async function updateThisPc({ host }: Pick<Services, 'host'>): Promise<UpdateState> {
-  if (host.update) return readUpdateState(await host.update());
+  if (host.update) {
+    const state = readUpdateState(await host.update());
+    if (state.status !== 'development' || !host.app.packaged) return state;
+    return { ...state, status: 'error', message: 'This package looks for no updates: install a newer one over it.' };
+  }
   throw new OstrelError(
     'unavailable',
     'This Tamsel runs without its app window, so it cannot update itself from here.',

@@ -34,14 +34,14 @@ import { forgetTraces, storeTrace, takeStoredTrace } from './trace.ts';
 const callTimeoutMs = 3 * minuteMs;
 const settleMs = 4 * secondMs;
 const noModelAnswer = 'The subconscious cannot answer: no model is connected for it.';
-const tooLateAnswer = 'The subconscious could not answer in time.';
+const failedAnswer = 'The subconscious could not answer.';
 const silences: Record<LoopEnd, string | undefined> = {
   done: undefined,
   steps: undefined,
   'no-model': noModelAnswer,
-  'no-prompt': noModelAnswer,
-  failed: tooLateAnswer,
-  budget: tooLateAnswer,
+  'no-prompt': 'The subconscious cannot answer: its prompt (prompts/subconscious.md) is empty.',
+  failed: failedAnswer,
+  budget: 'The subconscious could not answer in time.',
 };
 
 /** Replace the connected models. Without a runner there are no looks either. */
@@ -133,7 +133,7 @@ export class Subconscious {
       return answer || (silences[end] ?? 'The subconscious has nothing to add.');
     } catch (error) {
       logQuietly(this.services.log, 'subconscious ask failed')(error);
-      return 'The subconscious could not answer.';
+      return failedAnswer;
     }
   }
 

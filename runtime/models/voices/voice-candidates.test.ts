@@ -1,13 +1,15 @@
 import { expect, test, vi } from 'vitest';
+import { routingForUse } from '../../../common/models/routing-for-use.ts';
 import type { Account } from '../../../common/records/account.ts';
 import type { CatalogModel } from '../../../common/records/catalog-model.ts';
+import type { SettingsPatch } from '../../../common/settings/settings.ts';
 import { hourMs } from '../../../common/time/durations.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
 import { anAccount } from '../accounts/account.test-support.ts';
 import { voiceCandidates } from './voice-candidates.ts';
 import { autoVoice } from './voice-offers.ts';
 
-const off = 'realtime voice is off in Settings › Models';
+const off = 'realtime voice is off (pick its account for Voice conversation in Settings › Models)';
 const otherOne = 'the Voice use routes to the other one';
 const noPlan = 'turn on "Live voice with my ChatGPT plan" on your ChatGPT account';
 const openAi = anAccount({ id: 'one' });
@@ -51,6 +53,16 @@ async function offers({ accounts = [], voice, routing, listed = [], open = [] }:
     ),
   };
 }
+
+test('whoever does what a voice that is off asks for can call with it', async () => {
+  const services = await testServices();
+  services.accounts.save(openAi);
+  services.settings.update({ routing: { allowPaidFallback: true } });
+  const why = () => voiceCandidates(services, []).find(({ offer }) => offer.id === 'gpt-realtime')?.offer.why;
+  expect(why()).toBe(off);
+  services.settings.update(routingForUse('voice', 'openai:gpt-realtime-2.1', []) as SettingsPatch);
+  expect(why()).toBeUndefined();
+});
 
 test.each<[string, Company, object, string?]>([
   [

@@ -19,7 +19,7 @@ import { voiceTraits } from './voice-offers.ts';
 type OfferServices = Pick<Services, 'accounts' | 'catalog' | 'settings' | 'clock'>;
 type OpenVoices = readonly Pick<VoiceCandidate, 'account' | 'offer'>[];
 
-const realtimeOffText = 'realtime voice is off in Settings › Models';
+const realtimeOffText = 'realtime voice is off (pick its account for Voice conversation in Settings › Models)';
 const voicesOfLogin = 2;
 
 /** Every voice, with why it cannot run now beside those that are open. The first available one is taken. */

@@ -181,9 +181,9 @@ test('a voice that did not come up is told of once, and never by a device beside
     callMethod(services, 'calls.voiceMiss', { conversationId, callId, engine: 'gpt-live', why: 'no line' }, scope);
   await callMethod(services, 'calls.start', { conversationId, callId, join: true }, callers.phone);
   expect(await miss(callers.phone)).toEqual({ line: '' });
-  const line = "GPT-Live didn't connect: realtime voice is off in Settings › Models – using the free voice.";
+  const line = expect.stringMatching(/^GPT-Live didn't connect: realtime voice is off .* – using the free voice\.$/);
   expect([await miss(), await miss()]).toEqual([{ line }, { line }]);
-  expect(services.chats.messages(conversationId).filter(({ body }) => body === line)).toHaveLength(1);
+  expect(services.chats.messages(conversationId).filter(({ body }) => body.startsWith('GPT-Live'))).toHaveLength(1);
 });
 
 test('a call for picked members runs where they all are', async () => {

@@ -242,6 +242,11 @@ describe('restarts and updates', () => {
     for (const id of ['theirs', 'phone', 'none'])
       expect(await update(id)).toBe('That PC is not one of your linked PCs.');
     await expect(updateForPeer(services, 'theirs')).rejects.toThrow('Only your own PCs update this PC.');
+
+    Object.assign(services.host, { update: async () => ({ status: 'development' }) });
+    expect(await update()).toMatchObject({ status: 'development' });
+    Object.assign(services.host.app, { packaged: true });
+    expect(await update()).toMatchObject({ status: 'error', message: expect.stringContaining('This package') });
   });
 
   test('a staged restore is shown, and applied by a restart where the host can do one', async () => {

@@ -5,7 +5,7 @@ import { basename, dirname, join } from 'node:path';
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import type { ZipFile } from 'yazl';
-import { OstrelError, systemErrorCode } from '../../../common/errors.ts';
+import { systemErrorCode } from '../../../common/errors.ts';
 import { dateStamp } from '../../../common/time/date-stamp.ts';
 import { realPathWithin } from '../../../machine/files/real-path.ts';
 
@@ -30,16 +30,16 @@ const leftOut = new Set([
 ]);
 const partitionCache = new RegExp(`^Partitions/[^/]+/(?:${caches.join('|')})$`);
 
-/** The data folder as it lies on the disk, keys included, in one private file. */
+/**
+ * The data folder as it lies on the disk, keys included, in one private file. A disk that fails may give some files only in
+ * part, or not at all: `unread` says how many.
+ */
 export async function exportDataZip(
   dataDir: string,
   downloads: string,
   now: number,
   signal: AbortSignal,
-): Promise<{ path: string; bytes: number }> {
-  if (!(await lstat(dataDir)).isDirectory()) {
-    throw new OstrelError('conflict', 'The data folder is not a local folder.');
-  }
+): Promise<{ path: string; bytes: number; unread: number }> {
   const source = await realpath(dataDir);
   const path = join(await folderOutside(source, downloads), zipName(now));
   const part = `${path}.part`;
@@ -47,15 +47,21 @@ export async function exportDataZip(
   const zip = new yazl.ZipFile();
   const output = createWriteStream(part, { flags: 'wx', mode: 0o600, flush: true });
   zip.on('error', (error) => output.destroy(error));
+  let unread = 0;
   try {
     const written = pipeline(zip.outputStream, output, { signal });
-    const added = addFolder(zip, source, '', () => {
+    const check = () => {
       signal.throwIfAborted();
       if (output.destroyed) throw new Error('Could not write ZIP');
-    });
+    };
+    const missed = (error: unknown) => {
+      // What has vanished since it was listed is no loss.
+      if (systemErrorCode(error) !== 'ENOENT') unread++;
+    };
+    const added = addFolder(zip, source, '', { check, missed });
     await Promise.all([written, added.then(() => zip.end())]);
     await rename(part, path);
-    return { path, bytes: output.bytesWritten };
+    return { path, bytes: output.bytesWritten, unread };
   } catch (error) {
     output.destroy();
     await rm(part, { force: true }).catch(() => {});
@@ -76,22 +82,32 @@ async function folderOutside(source: string, downloads: string): Promise<string>
   return folder;
 }
 
-async function addFolder(zip: ZipFile, source: string, folder: string, check: () => void): Promise<void> {
+interface Adding {
+  check(): void;
+  /** Something could not be read, or not to its end. */
+  missed(error: unknown): void;
+}
+
+async function addFolder(zip: ZipFile, source: string, folder: string, adding: Adding): Promise<void> {
   for await (const entry of await opendir(join(source, folder))) {
-    check();
+    adding.check();
     const name = folder ? `${folder}/${entry.name}` : entry.name;
     if (leftOut.has(name) || partitionCache.test(name)) continue;
     const path = join(source, name);
     if (entry.isDirectory()) {
       zip.addEmptyDirectory(zipPath(name));
-      await addFolder(zip, source, name, check);
-    } else if (entry.isFile()) {
-      const { mtime, mode } = await lstat(path);
-      // Its size is not given: a browser's file may still grow.
-      zip.addReadStreamLazy(zipPath(name), { mtime, mode }, (done) => {
-        const fail = (error: unknown) => void zip.emit('error', error);
-        openFile(path).then((file) => done(undefined, file.on('error', fail)), fail);
+      await addFolder(zip, source, name, adding).catch((error) => {
+        adding.check();
+        adding.missed(error);
       });
+    } else if (entry.isFile()) {
+      const status = await lstat(path).catch(adding.missed);
+      if (!status) continue;
+      const { mtime, mode } = status;
+      // Its size is not given: a browser's file may still grow.
+      zip.addReadStreamLazy(zipPath(name), { mtime, mode }, (done) =>
+        done(undefined, Readable.from(contentOf(path, adding), { objectMode: false })),
+      );
     }
   }
 }
@@ -101,12 +117,11 @@ function zipPath(name: string): string {
   return name.replaceAll('\\', '_');
 }
 
-/** A file that has vanished since it was listed is empty. */
-async function openFile(path: string): Promise<Readable> {
+/** As much of a file as can be read. It never fails, for the ZIP writer would not hear of it. */
+async function* contentOf(path: string, { missed }: Adding): AsyncGenerator<Uint8Array> {
   try {
-    return (await open(path)).createReadStream();
+    yield* (await open(path)).createReadStream();
   } catch (error) {
-    if (systemErrorCode(error) === 'ENOENT') return Readable.from([]);
-    throw error;
+    missed(error);
   }
 }

@@ -1,4 +1,6 @@
 import { mkdirSync, readdirSync, readFileSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
+import fs from 'node:fs/promises';
+import { syncBuiltinESMExports } from 'node:module';
 import { basename, join } from 'node:path';
 import { describe, expect, onTestFinished, test } from 'vitest';
 import type { HostAdapter } from '../../../common/desktop/host-adapter.ts';
@@ -100,8 +102,10 @@ test('one operation runs at a time, and a crash loop is tried again by itself tw
   const first = repair.retry();
   await expect(repair.retry()).rejects.toThrow('Already working on it.');
   await first;
+  expect(repair.state().triesAgain).toBe(true);
   for (const _ of [1, 2, 3]) await repair.autoRetry();
   expect([restarts.length, log.problems()]).toEqual([3, [expect.stringContaining('no further retry')]]);
+  expect(repair.state().triesAgain).toBeUndefined();
   clock.advance(hourMs);
   await repair.autoRetry();
   expect(restarts.length).toBe(4);
@@ -195,10 +199,30 @@ test('the data goes whole into one private ZIP file, or none is left', async () 
 
   await expect(exportDataZip(dataDir, join(dataDir, 'Downloads'), 1, signal)).rejects.toThrow('inside the data folder');
   await expect(exportDataZip(dataDir, downloads, 1, AbortSignal.abort())).rejects.toThrow();
+  expect(readdirSync(downloads)).toEqual([basename(path)]);
+});
+
+test('a company behind a link is exported too, and of a failing disk all that it still gives', async () => {
+  const { dataDir } = repairOf();
+  writeFiles(dataDir, { 'memory/a.md': 'note', 'memory/b.md': 'lost' });
   const link = join(tempFolder(), 'link');
   symlinkSync(dataDir, link);
-  await expect(exportDataZip(link, downloads, 1, signal)).rejects.toThrow('not a local folder');
-  expect(readdirSync(downloads)).toEqual([basename(path)]);
+  const { open } = fs;
+  const failing = (path: string, ...rest: []) =>
+    path.endsWith('b.md') ? Promise.reject(Object.assign(new Error(), { code: 'EIO' })) : open(path, ...rest);
+  Object.assign(fs, { open: failing });
+  syncBuiltinESMExports();
+  onTestFinished(() => {
+    Object.assign(fs, { open });
+    syncBuiltinESMExports();
+  });
+  const { path, unread } = await exportDataZip(link, join(tempFolder(), 'Downloads'), 1, signal);
+  const zip = readFileSync(path);
+  const texts = [...zipEntries(zip)].map(([name, entry]) => [name, `${readZipEntry(zip, entry)}`]);
+  expect([unread, Object.fromEntries(texts)]).toEqual([
+    1,
+    { 'memory/': '', 'memory/a.md': 'note', 'memory/b.md': '', 'ostrel.db': 'damaged' },
+  ]);
 });
 
 test('diagnostics name the problem and the last log lines, and no secret', async () => {

@@ -21,7 +21,7 @@ import type { Log } from '../../../machine/log/log.ts';
 import { checkBackup } from '../../backup/check-backup.ts';
 import { companyBackups } from '../../backup/company-backups.ts';
 import { forgetLostIdentity } from '../../backup/restore/keep-identity.ts';
-import { stageRestore } from '../../backup/restore/restore-marker.ts';
+import { failedRestore, stageRestore } from '../../backup/restore/restore-marker.ts';
 import type { Outside } from '../../outside/outside.ts';
 import { openDataFile } from '../../storage/data-file/open-data-file.ts';
 import { isTooOld, legacyFolderName } from '../../storage/data-file/refusals.ts';
@@ -98,6 +98,9 @@ export class RepairMode {
       canStartFresh: host.repairFresh !== undefined && !(isDiskProblem(problem) && isDataWell(problem)),
       canExportData: host.repairDownloads !== undefined,
       platformAsset: this.#releases.assetName !== undefined,
+      triesAgain:
+        (this.#autoRetry !== undefined && recentRetries(dataDir, this.#clock.now()).length < perHour) || undefined,
+      failedRestore: failedRestore(dataDir),
       ...common,
     };
   }
@@ -239,7 +242,7 @@ export class RepairMode {
     });
   }
 
-  exportData(signal: AbortSignal): Promise<{ path: string; bytes: number }> {
+  exportData(signal: AbortSignal): ReturnType<typeof exportDataZip> {
     const { dataDir, host, log } = this.options;
     return this.#once(async (problem) => {
       if (!host.repairDownloads) throwUnavailable('Exporting here needs the desktop app.');
@@ -301,13 +304,18 @@ export class RepairMode {
 
 /** Whether the runtime may start again by itself; if so, that is noted. */
 function takeAutoRetry(dataDir: string, now: number): boolean {
-  const file = join(dataDir, 'boot-auto-retry.json');
-  const noted = readJsonFile(file);
-  const recent = (Array.isArray(noted) ? noted : []).filter((at) => typeof at === 'number' && at > now - hourMs);
+  const recent = recentRetries(dataDir, now);
   if (recent.length >= perHour) return false;
-  attempt(() => writeFileSync(file, `${JSON.stringify([...recent, now])}\n`, { mode: 0o600 }));
+  attempt(() => writeFileSync(retriesFile(dataDir), `${JSON.stringify([...recent, now])}\n`, { mode: 0o600 }));
   return true;
 }
+
+function recentRetries(dataDir: string, now: number): number[] {
+  const noted = readJsonFile(retriesFile(dataDir));
+  return (Array.isArray(noted) ? noted : []).filter((at) => typeof at === 'number' && at > now - hourMs);
+}
+
+const retriesFile = (dataDir: string) => join(dataDir, 'boot-auto-retry.json');
 
 /** The folder of the app's former name, when the company's data is still there. */
 function legacyDataFolder(dataDir: string, problem: RepairProblem): string | undefined {

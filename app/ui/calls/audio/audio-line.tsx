@@ -181,7 +181,7 @@ function PortState({ onClose }: Pick<AudioPortHintProps, 'onClose'>) {
   if (data.url)
     return (
       <>
-        <p>{pcText('Another app on this PC can talk in this call over the Audio Port:')}</p>
+        <p>{pcText('Another app on this PC can call a chat over the Audio Port, while no call runs there:')}</p>
         <CopyBox text={data.url} />
         <CopyBox text={sample} />
       </>

@@ -7,6 +7,7 @@ import { speechInto } from '../../voice/voice-state.ts';
 import { feedbackReceiver } from '../feedback-receiver.ts';
 import { inboxOpen, useReceivesFeedback } from '../inbox/inbox-open.ts';
 import { type FeedbackDraft, hasFeedback, hasPictureRoom, sendingDraft } from '../report/feedback-draft.ts';
+import { sendingProblem } from '../sending/send-sealed-report.ts';
 import { feedbackSpeech } from '../talk/feedback-speech.ts';
 import { addToFeedback } from './add-files.ts';
 import { AttachedFiles } from './attached-files.tsx';
@@ -22,13 +23,13 @@ type ReportDockProps = { draft: FeedbackDraft } & Omit<ReturnType<typeof useSend
 export function ReportDock({ draft, message, setMessage, send }: ReportDockProps) {
   const busy = sendingDraft.value !== null;
   const talking = speechInto(feedbackSpeech.key) !== undefined;
-  const isSetUp = feedbackReceiver() !== undefined;
-  const canSend = isSetUp && (talking || hasFeedback(draft));
+  const never = sendingProblem(feedbackReceiver());
+  const canSend = !never && (talking || hasFeedback(draft));
   const hasRoom = hasPictureRoom(draft) || draft.files.length < reportLimits.files;
   const compact = compactLayout.value;
   const text = <FeedbackText text={draft.text} disabled={busy} onSend={() => canSend && send()} />;
 
-  const problem = message || (isSetUp ? '' : 'Sending feedback is not set up in this version.');
+  const problem = message || never;
   const problemLine = problem && (
     <small role="alert" class="toned tone-error" title={problem}>
       {problem}

@@ -13,6 +13,7 @@ import type { ReportContext } from '../../../../common/methods/feedback.ts';
 import { redactText } from '../../../../common/redaction/redact-text.ts';
 import { appVersion } from '../../../../common/version.ts';
 import { base64Of } from '../../data/files/base64.ts';
+import { needsHttps } from '../../foundation/link/needs-https.ts';
 import { limitedApp } from '../../foundation/platform.ts';
 import type { QueuedReport } from '../report/queued-report.ts';
 
@@ -37,7 +38,8 @@ export async function sendSealedReport(
   context?: ReportContext,
 ): Promise<void> {
   if (limitedApp) throw new FeedbackSendError('Feedback unavailable.', false);
-  if (!receiver) refuse('Sending feedback is not set up in this version.');
+  const problem = sendingProblem(receiver);
+  if (!receiver || problem) refuse(problem);
   const sealed = await seal(report, receiver, context);
   if (!isReportId(report.clientId)) refuse('Invalid feedback id.');
   const letter = { id: report.clientId, sealed, expiresAt: report.at + reportLifeMs };
@@ -46,6 +48,13 @@ export async function sendSealedReport(
   if (answer === 'trouble') {
     throw new FeedbackSendError('Feedback could not be sent right now; it goes by itself later.', false);
   }
+}
+
+/** Why no report can leave this page, whatever it holds. */
+export function sendingProblem(receiver: Receiver | undefined): string {
+  if (!receiver) return 'Sending feedback is not set up in this version.';
+  // Browsers encrypt nothing for a page that came without.
+  return isSecureContext ? '' : needsHttps('Sending feedback');
 }
 
 async function seal(report: QueuedReport, receiver: Receiver, context?: ReportContext): Promise<string> {

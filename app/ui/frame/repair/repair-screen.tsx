@@ -27,12 +27,16 @@ export function RepairScreen({ state }: { state: RepairState }) {
   const [moreOpen, setMoreOpen] = useState(false);
   const [versionsOpen, setVersionsOpen] = useState(false);
   const actions = useRepairActions(state);
-  const { problem, backups, companyBackups, appSchema } = state;
+  const { problem, backups, companyBackups, appSchema, triesAgain } = state;
   if (!problem) return null;
 
   const copyOpensHere = ({ schema }: DataCopy) => schema <= appSchema;
   const usable = backups.filter(copyOpensHere);
-  const { title, body, more } = repairTexts(problem, usable.length, osName === 'linux');
+  const { title, body, more } = repairTexts(problem, {
+    usableCopies: usable.length,
+    triesAgain,
+    onLinux: osName === 'linux',
+  });
   const isKeyring = isKeyringProblem(problem);
   const isDisk = isDiskProblem(problem);
   /** Another version would not open it either. */

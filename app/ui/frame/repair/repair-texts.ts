@@ -14,7 +14,13 @@ const keyringNote =
   'If you’ve used Tamsel before, unlock the same keyring you used with it. For a new setup, enable GNOME Keyring or KWallet in your desktop session.';
 const nothingLost = 'Nothing was deleted.';
 
-export function repairTexts(problem: RepairProblem, usableCopies: number, onLinux: boolean): RepairTexts {
+interface Around {
+  usableCopies: number;
+  triesAgain?: boolean;
+  onLinux: boolean;
+}
+
+export function repairTexts(problem: RepairProblem, { usableCopies, triesAgain, onLinux }: Around): RepairTexts {
   const keyring = onLinux ? [keyringNote] : [];
   const copies = usableCopies > 0 ? ['You can also go back to a copy from before an update.'] : [];
   switch (problem.code) {
@@ -99,7 +105,7 @@ export function repairTexts(problem: RepairProblem, usableCopies: number, onLinu
       return {
         title: 'Tamsel doesn’t start',
         body: [
-          `It stopped ${problem.attempts ? countOf(problem.attempts, 'time') : 'several times'} in a row. It tries again by itself in a few minutes.`,
+          `It stopped ${problem.attempts ? countOf(problem.attempts, 'time') : 'several times'} in a row.${triesAgain ? ' It tries again by itself in a few minutes.' : ''}`,
           ...copies,
         ],
       };

@@ -2,6 +2,7 @@ import { useState } from 'preact/hooks';
 import { errorText } from '../../../../common/errors.ts';
 import type { CompanyBackup } from '../../../../common/records/company-backup.ts';
 import type { DataCopy, ReleaseList, RepairState } from '../../../../common/records/repair-state.ts';
+import { countOf } from '../../../../common/text/cut-text.ts';
 import { confirmDialog } from '../../controls/layers/ask.ts';
 import { fullTime } from '../../controls/time-texts.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
@@ -62,7 +63,11 @@ export function useRepairActions(state: RepairState) {
         return 'Starting again…';
       }),
     saveDiagnostics: () => run('diagnostics', async () => `Saved to ${(await rpc.call('repair.diagnostics')).path}`),
-    exportData: () => run('export', async () => `Saved to ${(await rpc.call('repair.exportData')).path}`),
+    exportData: () =>
+      run('export', async () => {
+        const { path, unread } = await rpc.call('repair.exportData');
+        return `Saved to ${path}${unread > 0 ? ` · ${countOf(unread, 'file')} could not be read whole` : ''}`;
+      }),
     async restore(copy: DataCopy) {
       const agreed = await confirmDialog({
         title: 'Restore this copy?',
@@ -152,6 +157,9 @@ function endsRuntime(kind: string): boolean {
 function repairProgress(action: RepairAction | undefined, state: RepairState): { busy?: string; note?: Note } {
   if (!action) return {};
   if (action.state === state) return { busy: action.done ? undefined : action.kind, note: action.note };
-  const isStillShut = action.kind === 'retry' && state.problem?.code === action.state.problem?.code;
-  return isStillShut && state.problem ? { note: { text: stillShutText(state.problem), error: true } } : {};
+  const { problem, failedRestore } = state;
+  if (!problem || !endsRuntime(action.kind)) return {};
+  if (failedRestore && failedRestore.at !== action.state.failedRestore?.at)
+    return { note: { text: `Not restored: ${failedRestore.error}`, error: true } };
+  return problem.code === action.state.problem?.code ? { note: { text: stillShutText(problem), error: true } } : {};
 }

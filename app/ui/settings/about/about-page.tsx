@@ -29,7 +29,7 @@ import { settingLabel } from '../setting-rows.ts';
 import { canPickFolder, pickFolder } from './folder-choice.ts';
 import { openPcPath } from './open-pc-path.ts';
 import { RestoreRow } from './restore-row.tsx';
-import { updateAction, updateStatusText } from './update-texts.ts';
+import { installHint, restartHint, updateAction, updateStatusText } from './update-texts.ts';
 
 const backupHint =
   'A restorable snapshot with encrypted secrets and agents’ website logins, but no AI sign-ins and no files from the agents’ workspace; keep it private';
@@ -183,7 +183,10 @@ function VersionRow() {
   const action = isPcWindow ? updateAction(update, failure) : undefined;
   const apply = desktopApi?.updates?.apply;
   const status = updateStatusText(update, systemInfo.value?.packaged);
-  const hint = [status, action?.hint, !isPcWindow && installHint()].filter(Boolean).join(' · ');
+  const byItself = preferences.value.autoDownloadUpdates;
+  const hint = [status, action?.hint, !isPcWindow && update && installHint(update, byItself)]
+    .filter(Boolean)
+    .join(' · ');
 
   function press(act: () => Promise<unknown>): void {
     setFailure('');
@@ -201,25 +204,15 @@ function VersionRow() {
   );
 }
 
-/** How the PC gets an update that a browser cannot install. */
-function installHint(): string | undefined {
-  const { status = '', needsPassword } = updateState.value ?? {};
-  if (!['available', 'downloading', 'downloaded', 'error'].includes(status)) return undefined;
-  if (needsPassword) return 'Install it on your PC: it asks for the password there';
-  if (preferences.value.autoDownloadUpdates) return 'Your PC installs it by itself when idle';
-  return 'Turn on Download updates automatically, and your PC installs it when idle';
-}
-
 function AutoDownloadRow() {
   const update = updateState.value;
   if (isPcWindow ? !update : !canCall('settings.update')) return null;
   const isDevelopment = isPcWindow ? update?.status === 'development' : !systemInfo.value?.packaged;
-  const quietRestart = isPcWindow ? 'Restarts only when you are idle' : 'On your PC: restarts only when you are idle';
   const label = settingLabel('preferences.autoDownloadUpdates');
   return (
     <SettingsRow
       label={label}
-      hint={update?.needsPassword ? 'Installing waits for your click and password' : quietRestart}
+      hint={update && !isDevelopment ? restartHint(update) : undefined}
       disabled={isDevelopment}
     >
       <Switch

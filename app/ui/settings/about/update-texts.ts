@@ -1,5 +1,7 @@
 import { debInstallCommand } from '../../../../common/desktop/deb-install-command.ts';
 import type { PageEvents } from '../../foundation/link/page-events.ts';
+import { pcText } from '../../foundation/pc-text.ts';
+import { isPcWindow } from '../../foundation/platform.ts';
 
 type Update = PageEvents['update.state'];
 
@@ -66,4 +68,21 @@ function manualHint({ downloadURL, message }: Update): string {
     return 'Downloads the new version – quit Tamsel, then open the file to install it.';
   }
   return message || `Downloads the new package. Then quit Tamsel and run in a terminal: ${debInstallCommand}`;
+}
+
+/** How the PC gets an update that a browser cannot install. */
+export function installHint(update: Update, downloadsByItself: boolean): string | undefined {
+  const { status = '', availableVersion, needsPassword, automaticInstall, waitsForPress } = update;
+  if (!availableVersion || !['available', 'downloading', 'downloaded', 'error'].includes(status)) return undefined;
+  if (needsPassword) return 'Install it on your PC: it asks for the password there';
+  if (!automaticInstall || waitsForPress) return 'Install it on your PC, in Settings › About there';
+  if (downloadsByItself) return 'Your PC installs it by itself when idle';
+  return 'Turn on Download updates automatically, and your PC installs it when idle';
+}
+
+export function restartHint({ needsPassword, automaticInstall, waitsForPress }: Update): string {
+  if (needsPassword) return 'Installing waits for your click and password';
+  if (!automaticInstall) return pcText('On this PC you download and install a new version yourself');
+  if (waitsForPress) return pcText('This PC restarts only when you press Restart');
+  return isPcWindow ? 'Restarts only when you are idle' : 'On your PC: restarts only when you are idle';
 }

@@ -74,8 +74,8 @@ export function CallsSettingsPage() {
           hint={voiceTexts[voice.engine].hint}
           below={
             <small>
-              A paid or unofficial voice runs only when you switch it on: the ChatGPT plan at its account (Settings ›
-              Models), an API key engine with realtime voice on.
+              A paid or unofficial voice runs only when you switch it on in Settings › Models: the ChatGPT plan at its
+              account, an API key engine by picking its account for Voice conversation.
             </small>
           }
         >

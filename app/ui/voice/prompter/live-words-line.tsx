@@ -7,7 +7,7 @@ const mostChars = 400;
 
 /** The newest words of a recording that is being made, in one line, or why there are none. */
 export function LiveWordsLine({ words: { text, note }, started }: { words: LiveWords; started: boolean }) {
-  if (!text) {
+  if (!text || note) {
     return (
       <span class="muted" title={note}>
         {note ?? (started ? 'Listening…' : '')}

@@ -5,9 +5,14 @@ import { render } from 'preact';
 import { watchCompactLayout } from '../../foundation/layout.ts';
 import { Prompter, type PrompterProps } from './prompter.tsx';
 
-const show = (props: PrompterProps) => {
+interface Shown extends Omit<PrompterProps, 'words'> {
+  heard: string;
+  wpm?: number;
+}
+
+const show = ({ heard, wpm, ...props }: Shown) => {
   const page = document.querySelector('#app');
-  if (page) render(<Prompter {...props} />, page);
+  if (page) render(<Prompter {...props} words={{ text: heard, wpm }} />, page);
 };
 
 watchCompactLayout();

@@ -4,6 +4,7 @@ import { classes } from '../../controls/classes.ts';
 import { useLatest } from '../../controls/hooks/use-latest.ts';
 import { listen } from '../../controls/listen.ts';
 import { MarkdownView } from '../../controls/markdown/markdown-view.tsx';
+import type { LiveWords } from './live-words.ts';
 import { ScriptScroll } from './script-scroll.ts';
 import './prompter.css';
 
@@ -12,16 +13,15 @@ export interface PrompterProps {
   bullets?: string[];
   /** The recording has started and goes on. */
   running: boolean;
-  /** What was heard of the speaker so far. */
-  heard: string;
-  wpm?: number;
+  /** Of the speaker. */
+  words: LiveWords;
 }
 
 /** Pixels a second. */
 const speeds = [12, 20, 30, 42, 56];
 
 /** A script that scrolls by itself while somebody reads it out, and keeps to their pace once their words are heard. */
-export function Prompter({ script = '', bullets = [], running, heard, wpm }: PrompterProps) {
+export function Prompter({ script = '', bullets = [], running, words: { text: heard, wpm, note } }: PrompterProps) {
   const box = useRef<HTMLElement>(null);
   const content = useRef<HTMLDivElement>(null);
   const scroll = useRef<ScriptScroll>(undefined);
@@ -51,7 +51,9 @@ export function Prompter({ script = '', bullets = [], running, heard, wpm }: Pro
     };
   }, [text]);
 
-  useLayoutEffect(() => setFollowing(scroll.current?.follow(heard, wpm) ?? false), [heard, wpm, measured]);
+  // Once no more is heard, it would wait at the last word for ever.
+  const followed = note ? '' : heard;
+  useLayoutEffect(() => setFollowing(scroll.current?.follow(followed, wpm) ?? false), [followed, wpm, measured]);
 
   useLayoutEffect(() => {
     if (!running) setPaused(false);

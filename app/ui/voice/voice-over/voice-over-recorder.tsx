@@ -10,6 +10,7 @@ import { ProgressBar } from '../../conversation/blocks/progress-bar.tsx';
 import { ticketMediaProps } from '../../data/files/stored-file-url.ts';
 import { DeviceSelect } from '../devices/device-select.tsx';
 import { useLiveWords } from '../prompter/live-words.ts';
+import { Prompter } from '../prompter/prompter.tsx';
 import type { Take } from '../recordings/recording.ts';
 import { UnsentButtons } from '../recordings/unsent-buttons.tsx';
 import { useRecorder } from '../recordings/use-recorder.ts';
@@ -21,7 +22,7 @@ import './voice-over.css';
 
 /** Plays a silent video, and records what the person says to it. */
 export function VoiceOverRecorder({ block, draftKey, submit, busy, maxBytes }: RecordWidgetProps) {
-  const { video: src = '', fileId, cues = [], instructions, maxSeconds } = block;
+  const { video: src = '', fileId, cues = [], script, bullets = [], instructions, maxSeconds } = block;
   const video = useRef<HTMLVideoElement>(null);
   const voice = useRef<HTMLAudioElement>(null);
   const capture = useRef<VoiceOverCapture>(undefined);
@@ -38,7 +39,8 @@ export function VoiceOverRecorder({ block, draftKey, submit, busy, maxBytes }: R
   const playable = url !== undefined && url !== broken;
   const isOffered = state === 'idle' && resumable !== undefined;
   const recording = state === 'recording' && started;
-  const { wpm } = useLiveWords(stream, recording && cues.length > 0);
+  const hasScript = !!script || bullets.length > 0;
+  const words = useLiveWords(stream, recording && (cues.length > 0 || hasScript));
   const isSending = busy || uploaded !== undefined;
 
   function makeRecorder(microphone: MediaStream): VoiceOverCapture {
@@ -95,8 +97,11 @@ export function VoiceOverRecorder({ block, draftKey, submit, busy, maxBytes }: R
           recording={recording}
           count={started ? undefined : capture.current?.count.value}
           waiting={recording && capture.current?.waiting.value}
-          wpm={wpm}
+          wpm={words.wpm}
         />
+      )}
+      {hasScript && !take && !isOffered && (
+        <Prompter script={script} bullets={bullets} running={recording} words={words} />
       )}
       {take && (
         <>

@@ -35,3 +35,16 @@ test('where colleagues see what an agent could add, the switchboard knows nothin
   const { text } = await take(({ system }) => system.stable.startsWith('You are the switchboard'));
   expect(text).toMatch(/Listening agents:\n- \S+ · Ben\nThe person now/);
 });
+
+test('an agent that led the call and stepped back can be called on again', async () => {
+  const { services, hear, take, chatId, hangUp, mara, ben } = await spokenCall(({ mara, ben }) => [mara, ben]);
+  await hangUp();
+  services.settings.update({ calls: { floor: { mode: 'on' } } });
+  const { callId } = await callMethod(services, 'calls.start', { conversationId: chatId });
+  const { hub } = services.calls.live;
+  hub.setRole(hub.need(callId), { agentId: ben, role: 'in', by: 'person' });
+  hub.setRole(hub.need(callId), { agentId: mara, role: 'listening', by: `agent:${mara}` });
+  await hear('The printer wrote to us.');
+  const { text } = await take(({ system }) => system.stable.startsWith('You are the switchboard'));
+  expect(text).toMatch(/^Lead in the call: \S+ · Ben\nListening agents:\n- \S+ · Mara/);
+});

@@ -47,6 +47,9 @@ export interface AgentCard {
 
 export function switchboardInput(state: LiveCallState, cards: readonly AgentCard[], moment: SwitchboardMoment): string {
   const nameOf = (id: string) => state.agents.find(({ agentId }) => agentId === id)?.name ?? id;
+  // Who led may have stepped back, and be wanted again.
+  const present = state.agents.filter(({ role }) => role === 'in');
+  const lead = present.find(({ agentId }) => agentId === state.lead) ?? present[0];
   const said = 'sentence' in moment ? `: ${moment.sentence}` : undefined;
   const lines = state.caption
     .filter(({ partial }) => !partial)
@@ -54,7 +57,7 @@ export function switchboardInput(state: LiveCallState, cards: readonly AgentCard
     .filter((line) => said === undefined || !line.endsWith(said))
     .slice(-captionLines);
   return [
-    `Lead in the call: ${state.lead} · ${nameOf(state.lead)}`,
+    `Lead in the call: ${lead ? `${lead.agentId} · ${lead.name}` : 'nobody'}`,
     'Listening agents:',
     ...cards.map((card) => `- ${cardLine(card)}`),
     ...(lines.length > 0 ? ['Last lines:', ...lines.map((line) => `  ${brief(line, 300)}`)] : []),

@@ -9,7 +9,8 @@ function listen() {
   const timers = new ManualTimers(clock);
   const hits: string[] = [];
   const words = { stop: builtInStopWords, resume: builtInResumeWords };
-  return { timers, hits, commands: new VoiceCommands({ clock, timers, words, onHit: (hit) => hits.push(hit) }) };
+  const onHit = (hit: string) => hits.push(hit);
+  return { timers, hits, words, commands: new VoiceCommands({ clock, timers, words: () => words, onHit }) };
 }
 
 test.each([
@@ -34,6 +35,13 @@ test.each([
   const { commands, hits } = listen();
   commands.final(sentence);
   expect(hits).toEqual(command ? [command] : []);
+});
+
+test('a stop word that the person chose during the call counts in it', () => {
+  const { commands, hits, words } = listen();
+  words.stop = ['basta'];
+  commands.final('Basta!');
+  expect(hits).toEqual(['stop']);
 });
 
 test('a stop counts while the person still speaks, and once', async () => {

@@ -10,13 +10,13 @@ const twiceWithinMs = 3000;
 interface CommandNeeds {
   clock: Clock;
   timers: Timers;
-  words: CommandWords;
+  /** The person may change them during a call. */
+  words(): CommandWords;
   onHit(command: 'stop' | 'resume'): void;
 }
 
 /** Hears the person stop the agents' work, while they still speak, and let it go on. */
 export class VoiceCommands {
-  readonly #stops: StopPhrases;
   #hasFired = false;
   /** When each of the last bare stops was said. */
   #said: number[] = [];
@@ -24,8 +24,10 @@ export class VoiceCommands {
   #counted = 0;
   #pause: unknown;
 
-  constructor(private readonly needs: CommandNeeds) {
-    this.#stops = new StopPhrases(needs.words.stop);
+  constructor(private readonly needs: CommandNeeds) {}
+
+  get #stops(): StopPhrases {
+    return new StopPhrases(this.needs.words().stop);
   }
 
   partial(text: string): void {
@@ -43,7 +45,7 @@ export class VoiceCommands {
     this.#counted = 0;
     this.#hasFired = false;
     if (hadFired) return;
-    const command = matchCommand(text, this.#stops, this.needs.words.resume, true);
+    const command = matchCommand(text, this.#stops, this.needs.words().resume, true);
     if (command === 'resume') this.needs.onHit('resume');
     else if (command || wasSaidTwice) {
       this.#fire();
@@ -65,10 +67,11 @@ export class VoiceCommands {
   #wasSaidTwice(text: string): boolean {
     const now = this.needs.clock.now();
     const tokens = speechTokens(text);
+    const { single } = this.#stops;
     const stops = tokens.filter(({ word, mark }, at) => {
       const before = tokens[at - 1];
-      const standsApart = !before || mark || before.mark || this.#stops.single.has(before.word);
-      return hardStops.has(word) && this.#stops.single.has(word) && standsApart;
+      const standsApart = !before || mark || before.mark || single.has(before.word);
+      return hardStops.has(word) && single.has(word) && standsApart;
     });
     const added = Math.max(0, stops.length - this.#counted);
     this.#counted = Math.max(this.#counted, stops.length);

@@ -72,6 +72,7 @@ export class PlayedCall {
       team: {
         agentsOf: () => agents.map((id) => ({ id, name: id })),
         nameOf: (id) => id,
+        isOpenTo: () => true,
         person: () => ({ name: 'Pat' }),
       },
       clock,

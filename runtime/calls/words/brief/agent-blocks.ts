@@ -1,10 +1,12 @@
+import { textPortion } from '../../../../common/portion.ts';
 import type { LiveCallAgent } from '../../../../common/records/call.ts';
-import { cutText, firstChars } from '../../../../common/text/cut-text.ts';
+import { cutText } from '../../../../common/text/cut-text.ts';
 import { inQuotes } from '../../../../common/text/in-quotes.ts';
 import { asLines } from '../../../../common/text/wording.ts';
 import { lookUp } from '../../../org/agent-texts/look-up.ts';
 import { withoutComments } from '../../../prompts/sections/standing-text.ts';
 import type { Services } from '../../../services.ts';
+import { moreInFullTurn } from '../voice-facts.ts';
 import type { WorkLines } from '../work-lines.ts';
 
 const allChars = 6000;
@@ -27,7 +29,7 @@ export function agentBlocks(
       `Now: ${lookUp(services, () => digest.line(agentId, name)) ?? `${name} is not working right now.`}`,
     ]),
   );
-  return firstChars(blocks.join('\n\n'), allChars);
+  return textPortion(blocks.join('\n\n'), allChars, moreInFullTurn);
 }
 
 /** What its instructions say under "## My role", else its role in the company. */

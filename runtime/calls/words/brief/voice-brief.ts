@@ -15,6 +15,7 @@ import { hasColleagues } from '../../../turns/answer/answer-rule.ts';
 import { nameHere } from '../../../visibility/member-names.ts';
 import { isCallsChat } from '../../log/call-chat.ts';
 import { linesForVoice, realtimeVoiceInstructions } from '../realtime-voice.ts';
+import { moreInFullTurn } from '../voice-facts.ts';
 import { mayTellWork, type WorkLines, workLinesFor } from '../work-lines.ts';
 import { agentBlocks } from './agent-blocks.ts';
 
@@ -76,8 +77,7 @@ function aboutText(services: Services, isShared: boolean): string {
   const notes = isShared ? undefined : lookUp(services, () => services.settings.get().profile.notes?.trim());
   const vocabulary = vocabularyOf(services);
   return joined(separator, [
-    notes &&
-      `About ${nameHere(services)}: ${textPortion(services.secrets.redact(notes), notesChars, (left) => `${left} more characters, which my full turn knows`)}`,
+    notes && `About ${nameHere(services)}: ${textPortion(services.secrets.redact(notes), notesChars, moreInFullTurn)}`,
     vocabulary && `## Words and names to spell this way\n${vocabulary}`,
   ]);
 }

@@ -84,10 +84,13 @@ export function stepDoneText(services: Services, agentId: string, summary: strin
   return `My own work (${nameOf(services, agentId)}) just finished a step: ${done}. What of it the person is waiting for and has not heard yet I say briefly; the rest I keep for when it fits.`;
 }
 
-/** For any voice to ask, since whoever talks looks at no screen. */
-export function knockText(name: string, why = ''): string {
+/** For any voice to ask, since whoever talks looks at no screen. Into a chat that an agent is not in, only people let it. */
+export function knockText(name: string, why = '', mayLetIn = true): string {
   const about = why && `: ${inQuotes(why, noteChars)}`;
-  return `${name} knocks at this call and wants to join${about}. I ask the person whether to let ${name} in.`;
+  const knocks = `${name} knocks at this call and wants to join${about}.`;
+  return mayLetIn
+    ? `${knocks} I ask the person whether to let ${name} in.`
+    : `${knocks} ${name} is not in this chat, so I cannot let ${name} in: I tell the person, who does it with "Let in" in the call's window.`;
 }
 
 /** An agent's answer in the chat, for any voice to pass on. */

@@ -12,7 +12,6 @@ import { besideName } from '../../../org/agent-texts/told-of-agents.ts';
 import type { Services } from '../../../services.ts';
 import { agentFiles, agentFolderPath } from '../../../storage/agent-folder.ts';
 import { waitingTaskFor } from '../../../tasks/work/waiting-task.ts';
-import { workEverywhere } from '../../../turns/agent-activity.ts';
 import { hasColleagues } from '../../../turns/answer/answer-rule.ts';
 import { knownMemberName } from '../../../visibility/member-names.ts';
 import { openTasks } from '../brief/agent-blocks.ts';
@@ -20,6 +19,7 @@ import { boundCall, wordsStayNearby } from '../nearby-words.ts';
 import { linesForVoice } from '../realtime-voice.ts';
 import { callAgentsOf, nameWithRole } from '../voice-agent.ts';
 import { familiarVoiceLines, type VoiceFacts, voiceFacts } from '../voice-facts.ts';
+import { turnsAtWork } from '../work-lines.ts';
 
 /** The agents of a call in which the free voice speaks for more than one. */
 export interface CallTeam {
@@ -212,13 +212,12 @@ const pcNameChars = 60;
 /** What the agent does now, and who else works in the chat. */
 function workNowLine(services: Services, agentId: string, chatId: string): string {
   const isHere = ({ chats = [] }: LiveActivity) => chats.includes(chatId);
-  const turns = workEverywhere(services).filter(({ split }) => !split);
+  const turns = turnsAtWork(services);
   const mine = turns.filter((turn) => turn.agentId === agentId);
   const own = mine.find(isHere) ?? mine[0];
-  const others = new Map(
-    turns.filter((turn) => turn.agentId !== agentId && isHere(turn)).map((turn) => [turn.agentId, turn]),
-  );
-  const atWork = [...others.values()].map(
+  const others = turns.filter((turn) => turn.agentId !== agentId && isHere(turn));
+  const firstOfEach = others.filter((turn, at) => others.findIndex((one) => one.agentId === turn.agentId) === at);
+  const atWork = firstOfEach.map(
     (turn) => `${services.agents.get(turn.agentId)?.name ?? 'A colleague'} ${activityText(services, turn, chatId)}`,
   );
   const now = own ? `busy ${activityText(services, own, chatId)}` : idleText(services, agentId);

@@ -6,7 +6,7 @@ test.each([
   ['<As  Name = "Ben">Moment.<main now>cancel it', { say: 'Moment.', now: 'cancel it' }],
   [
     'Yes. <main_now>one<main next>two</main next> <main now>three</main> Bye.',
-    { say: 'Yes. Bye.', now: 'one', next: 'two' },
+    { say: 'Yes. Bye.', now: 'one three', next: 'two' },
   ],
   ['Fine. <main now tell nobody this</main>', { say: 'Fine.', now: 'tell nobody this' }],
   ['Hello <silent />', { silent: true }],

@@ -1,4 +1,5 @@
 import { oneLine } from '../../../../common/text/cut-text.ts';
+import { joined } from '../../../../common/text/wording.ts';
 
 // Each pattern reads a text whose white space is single blanks.
 const silentTag = /< ?\/? ?silent ?\/? ?>/i;
@@ -22,7 +23,7 @@ export function parseVoiceAnswer(answer: string): VoiceAnswer {
   const found: VoiceAnswer = {};
   const said = text.replace(speakerTag, '').replace(passedOn, (_, when: string, block: string) => {
     const part = when.toLowerCase() === 'now' ? 'now' : 'next';
-    found[part] ??= withoutTags(block);
+    found[part] = joined(' ', [found[part], withoutTags(block)]);
     return ' ';
   });
   return { ...found, say: withoutTags(said) };

@@ -1,6 +1,7 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { humanId } from '../../../../common/ids.ts';
 import { toolsOf } from '../../../../tests/support/call-tool.ts';
 import { tempFolder } from '../../../../tests/support/temp-folder.ts';
 import type { StructuredRequest } from '../../../models/helper-calls/structured-runner.ts';
@@ -45,13 +46,28 @@ test('it looks things up, and shows the agent the hits that it names', async () 
   expect(asked[4]?.prompt).not.toContain('last month');
 });
 
-const [nothing, late] = ['The subconscious has nothing to add.', 'The subconscious could not answer in time.'];
+test('of what it cannot open itself it says that the agent can', async () => {
+  const { services, answer, asked } = await asking();
+  const home = tempFolder();
+  writeFileSync(join(home, 'AGENTS.md'), 'Invoices go to Kestrel.');
+  const cora = services.agents.create({ name: 'Cora', home, createdBy: humanId }).id;
+  answer(done);
+  await toolsOf(services, cora)('subconscious', { ask: 'Where do invoices go?' });
+  expect(asked[0]?.prompt).toMatch(/AGENTS\.md .* · for the main AI to open: files\.read /);
+});
+
+const [nothing, failed] = ['The subconscious has nothing to add.', 'The subconscious could not answer.'];
 test.each([
-  ['answers that are no calls', ['Hello', { tool: 'done', args: '{' }], 2, late],
-  ['a dead model', Array(3).fill(() => Promise.reject(new Error('down'))), 2, late],
+  ['answers that are no calls', ['Hello', { tool: 'done', args: '{' }], 2, failed],
+  ['a dead model', Array(3).fill(() => Promise.reject(new Error('down'))), 2, failed],
   ['the same call again and again', Array(5).fill(step('memory.browse')), 3, nothing],
   ['endless new calls', Array.from({ length: 20 }, (_, n) => step('memory.read', { path: `n${n}` })), 12, nothing],
-  ['prompts that grow too large', [step('nope', { text: 'x'.repeat(400_000) }), done], 1, late],
+  [
+    'prompts that grow too large',
+    [step('nope', { text: 'x'.repeat(400_000) }), done],
+    1,
+    'The subconscious could not answer in time.',
+  ],
   ['an empty end, twice', [step('done'), step('done')], 2, nothing],
 ])('the loop ends on %s', async (_, steps, calls, text) => {
   const { ask, asked } = await asking();

@@ -44,6 +44,14 @@ test('a line holds only what the conversation has not been told', async () => {
   expect(asked.map(({ prompt }) => prompt.startsWith('Earlier in'))).toEqual([false, true, true, false]);
 });
 
+test('it knows that it is not shown every skill', async () => {
+  const { services, turn, asked } = await companionCompany();
+  for (let at = 0; at < 60; at++) services.skills.save({ name: `craft-${at}`, description: 'A craft', body: 'Do it.' });
+  const left = services.skills.list(services.agents.list()[0]!.id).length - 60;
+  await turn('Why does the printer jam?');
+  expect(asked[0]?.system).toContain(`(${left} more: the word search`);
+});
+
 test('what the new line is about is found however much else was talked of before it', async () => {
   const { note, turn, line, say, chatId } = await companionCompany();
   note('Dentist', 'Doctor Reyes, Dock Street.');

@@ -32,6 +32,7 @@ const maxMinds = 12;
 const maxTokens = 48_000;
 const recentLines = 5;
 const mostFolderLines = 60;
+const moreFolders = '(more folders: the word search shows what they hold when it fits)';
 const mostFolderChars = 6000;
 const mostFolderDepth = 2;
 const mostTitles = 3;
@@ -204,7 +205,7 @@ async function memoryFolderLines(services: Services, agentId: string): Promise<s
   const lines: string[] = [];
   let total = 0;
   for (const { path, depth } of queue) {
-    if (lines.length >= mostFolderLines) break;
+    if (lines.length >= mostFolderLines) return [...lines, moreFolders];
     // Each folder may hold thousands of notes.
     await nextRound();
     const view = visited.has(path)
@@ -217,7 +218,7 @@ async function memoryFolderLines(services: Services, agentId: string): Promise<s
     if (!text && view.folders.length === 0) continue;
     const line = services.secrets.redact(`- ${folderLabel(agentId, path)}${text && ` – ${text}`}`);
     total += line.length;
-    if (total > mostFolderChars) break;
+    if (total > mostFolderChars) return [...lines, moreFolders];
     lines.push(line);
   }
   return lines;
@@ -239,17 +240,20 @@ function mindSystemText(
   const { id } = about.agent;
   const code = attempt(() => services.settings.get().profile.language);
   const language = code && languageName(code);
-  const skills = (attempt(() => services.skills.list(id)) ?? []).slice(0, maxSkills).map(({ name, description }) => {
+  const all = attempt(() => services.skills.list(id)) ?? [];
+  const skills = all.slice(0, maxSkills).map(({ name, description }) => {
     const number = mind.show({ key: `skill:${name}`, open: `knowledge.open "${name}"` });
     return services.secrets.redact(`#${number} ${name} – ${shownText(services, description, 140)}`);
   });
+  const left = all.length - skills.length;
+  const more = left > 0 ? [`(${left} more: the word search shows them when they fit)`] : [];
   return paragraphs(
     mindPrompt,
     language &&
       `The person's language is ${language}, so my why and my pointers are in ${language}; a note keeps the language of the exchange.`,
     besideBrief(services, about),
     headed('# Where the memory it reads lies (folder – what it holds):', folders.join('\n') || '(nothing yet)'),
-    headed(`# Its skills (${skills.length}):`, skills.join('\n') || '(none)'),
+    headed(`# Its skills (${skills.length}):`, [...skills, ...more].join('\n') || '(none)'),
     // A value may have become a secret since the thought was kept.
     headed('# My newest kept thoughts:', services.secrets.redact(newestThoughts(services, id))),
   );

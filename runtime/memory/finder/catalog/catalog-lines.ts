@@ -9,9 +9,10 @@ export function catalogOpenHint({ kind, title, path }: KnowledgeEntry): string {
   return kind === 'skill' ? `knowledge.open ${title}` : `files.read ${path}`;
 }
 
+/** For the companion, which opens skills alone. */
 export function catalogLine({ entry }: CatalogHit): string {
   const label = !entry.skill ? 'home project' : entry.skill.source === 'builtin' ? 'built in' : 'skill';
-  return `- ${entry.title} (${label}) – ${brief(entry.description, 240)} · ${catalogOpenHint(entry)}`;
+  return `- ${entry.title} (${label}) – ${brief(entry.description, 240)} · ${entry.kind === 'skill' ? '' : 'for the main AI to open: '}${catalogOpenHint(entry)}`;
 }
 
 /** Stands before the lines. */

@@ -1,11 +1,14 @@
+import { dirname, resolve } from 'node:path';
 import { systemId } from '../../../../common/ids.ts';
 import type { OldProfileNote } from '../../../../common/records/old-profile-note.ts';
 import { presentTexts } from '../../../../common/text/present-texts.ts';
 import { markRestoreOffered, readOldProfileNote } from '../../../../machine/companies/old-profile-note.ts';
+import { samePath } from '../../../../machine/files/path-keys.ts';
 import type { Services } from '../../../services.ts';
 import { isTooOld } from '../../../storage/data-file/refusals.ts';
+import { currentSchema, oldestSchema } from '../../../storage/data-file/schema-version.ts';
 import { changeTakeover, readTakeover, reportPath, type TakeoverRecord } from '../../../storage/takeover-record.ts';
-import { canBringBack } from './bring-back.ts';
+import { OldDatabase } from '../take/old-database.ts';
 import { bringBackTexts, consentNotes, oldDataOrigin } from './texts.ts';
 
 interface Ask {
@@ -93,4 +96,18 @@ function askPerson({ tasks, pcs }: Services, { clientId, title, notes, options }
   const holder = { assigneeKind: 'human', assigneeId: pcs.person() } as const;
   const todo = { title, notes, widget, ...holder, createdBy: systemId, origin: oldDataOrigin };
   return tasks.create(todo, { clientId, runtimeWidget: true }).id;
+}
+
+/** Whether the desktop app could swap the set-aside folder back in, and this version would then open it. */
+async function canBringBack({ paths }: Services, { path }: OldProfileNote): Promise<boolean> {
+  if (samePath(path, paths.data) || !samePath(dirname(resolve(path)), dirname(paths.data))) return false;
+  const old = await OldDatabase.open(path, paths.temp).catch(() => undefined);
+  try {
+    const schema = old?.schema() ?? 0;
+    return schema >= oldestSchema && schema <= currentSchema;
+  } catch {
+    return false;
+  } finally {
+    await old?.close();
+  }
 }

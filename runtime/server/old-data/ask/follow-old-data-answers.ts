@@ -1,10 +1,14 @@
 import { singleChoiceOf } from '../../../../common/blocks/answers/single-choice.ts';
+import { errorText, throwUnavailable } from '../../../../common/errors.ts';
 import { systemId } from '../../../../common/ids.ts';
 import { isClosedStatus } from '../../../../common/tasks/task-state.ts';
+import { readOldProfileNote, writeOldProfileNote } from '../../../../machine/companies/old-profile-note.ts';
+import { guardedAsync } from '../../../../machine/log/log.ts';
 import { ownTopManager } from '../../../org/agents/own-agents.ts';
 import type { Services } from '../../../services.ts';
+import { currentSchema } from '../../../storage/data-file/schema-version.ts';
 import { changeTakeover, readTakeover, reportPath, type TakeoverRecord } from '../../../storage/takeover-record.ts';
-import { bringOldDataBack } from './bring-back.ts';
+import { askAboutOldData } from './ask-about-old-data.ts';
 import { oldDataOrigin, recoverNotes } from './texts.ts';
 
 /** Acts on the to-dos that are closed or gone. Each answer is stored before it is acted on, so it counts once. */
@@ -21,7 +25,25 @@ export function followOldDataAnswers(services: Services): void {
     changeTakeover(services.paths, { answer: 'no' });
     services.log.info('old data: the person said no; nothing more happens');
   }
-  if (offer?.choice === 'restore' || consent?.choice === 'restore') void bringOldDataBack(services);
+  if (offer?.choice === 'restore' || consent?.choice === 'restore')
+    void guardedAsync(services.log, 'old data not offered again', () => bringBack(services));
+}
+
+/** When it cannot, the person is told why, and offered it again. */
+async function bringBack(services: Services): Promise<void> {
+  const { host, log, paths } = services;
+  log.info('old data: the person chose to bring the folder back; Tamsel restarts');
+  try {
+    if (!host.repairBringBack)
+      throwUnavailable('Only the Tamsel app can bring it back. Open this company there, then answer again.');
+    await host.repairBringBack(currentSchema);
+  } catch (error) {
+    const restoreProblem = errorText(error);
+    log.warn('old data not brought back', { error: restoreProblem });
+    const note = readOldProfileNote(paths.data);
+    if (note) writeOldProfileNote(paths.data, { ...note, restoreOffered: undefined, restoreProblem });
+    await askAboutOldData(services);
+  }
 }
 
 /** Nothing while the to-do is open or was never made. */

@@ -73,9 +73,10 @@ test('with nothing left to recover the folder is offered back, and again after a
   expect([todo.title, optionsOf(todo)]).toEqual(['Bring back all your old Tamsel data?', ['restore', 'no']]);
   Object.assign(services.host, { repairBringBack: undefined });
   services.tasks.answer({ taskId: todo.id, answer: { choice: 'restore' }, by: 'human' });
+  const again = () => services.tasks.todos().map((each) => [each.notes.split('\n')[0], optionsOf(each)]);
+  await expect.poll(again).toEqual([[expect.stringContaining('Only the Tamsel app'), ['restore', 'no']]]);
+  services.tasks.answer({ taskId: services.tasks.todos()[0]!.id, answer: { choice: 'no' }, by: 'human' });
   await restart();
-  await restart();
-  expect(services.log.problems()).toEqual(['old data: bringing the folder back needs the desktop app']);
 
   leaveNote({ restoreProblem: 'The folder was in use.' });
   await restart();
@@ -88,12 +89,7 @@ test('with nothing left to recover the folder is offered back, and again after a
   writeFiles(old, { 'ostrel.db': 'damaged meanwhile, beyond any reading' });
   leaveNote({ restoreProblem: 'It cannot be read.' });
   await restart();
-  expect(
-    services.tasks
-      .todos()
-      .map((each) => [each.notes.split('\n')[0], optionsOf(each)])
-      .sort(),
-  ).toEqual([
+  expect(again().sort()).toEqual([
     ['It cannot be read.', undefined],
     ['The folder was in use.', ['restore', 'no']],
   ]);

@@ -55,7 +55,7 @@ export const voice = section({
     toggle(
       'talker',
       togetherFreely,
-      "The free voice: calls over your device's own speech recognition and speech; null = on",
+      "The free voice: a fast model answers in calls that your device hears and reads aloud. Off, the agents' own turns answer, which takes longer; null = on",
     ),
     choice(
       'engine',

@@ -57,12 +57,13 @@ export function createTask(services: Services, input: NewTask, options: CreateOp
   });
 }
 
-function checkedOwner(services: Services, { assigneeKind, assigneeId, createdBy, widget }: NewTask): WorkTarget {
+function checkedOwner(services: Services, task: NewTask): WorkTarget {
+  const { assigneeKind, assigneeId, createdBy } = task;
   const kind = assigneeKind ?? (assigneeId ? 'agent' : 'human');
   if (kind === 'team') return { kind };
   const owner = { kind, id: assigneeId === humanId ? undefined : assigneeId };
   if (kind === 'agent') requireLiveAgent(services, owner.id);
-  checkGiveRights(services, createdBy, owner, { widget });
+  checkGiveRights(services, createdBy, owner, task);
   return owner;
 }
 

@@ -56,7 +56,7 @@ export function RecordWidget({ block, draftKey, submit, busy, maxBytes }: Record
       {state === 'idle' && instructions && <MarkdownView text={instructions} />}
       {isOffered && <p role="status">{`Unsent recording · ${durationText(resumable.seconds * secondMs)}`}</p>}
       {(script || bullets.length > 0) && !take && !isOffered && (
-        <Prompter script={script} bullets={bullets} running={isRunning} heard={words.text} wpm={words.wpm} />
+        <Prompter script={script} bullets={bullets} running={isRunning} words={words} />
       )}
       {kind !== 'audio' && stream && (
         <CameraPreview

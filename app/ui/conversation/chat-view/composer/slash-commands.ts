@@ -9,7 +9,8 @@ const slashCommands = [
   { name: 'model', hint: 'Choose model', needs: 'chats.update' },
   ...chosenLevels.map((name) => ({ name, hint: lineLevels[name].chosen.hint, needs: 'messages.send' }) as const),
   { name: 'todo', hint: 'Add to your tasks', needs: 'tasks.addLine' },
-  { name: 'feedback', hint: 'Report a bug or idea', needs: 'feedback.status' },
+  // The page itself sends it, for whoever writes.
+  { name: 'feedback', hint: 'Report a bug or idea', needs: 'session.info' },
 ] as const;
 
 export interface SlashCommand {
