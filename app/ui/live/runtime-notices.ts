@@ -1,6 +1,7 @@
 import { effect, untracked } from '@preact/signals';
+import type { EachField } from '../../../common/columns.ts';
 import { isUrgentNotice, noticeKinds } from '../../../common/notice-kinds.ts';
-import { joinTag, type Notice, noticeElsewhere } from '../../../common/notices.ts';
+import { joinTag, type Notice, type NoticePlace, noticeElsewhere } from '../../../common/notices.ts';
 import type { StartNotice } from '../../../common/records/system-info.ts';
 import { isClosedStatus } from '../../../common/tasks/task-state.ts';
 import { hourMs } from '../../../common/time/durations.ts';
@@ -82,10 +83,11 @@ function showNotice(given: Notice, overList?: true): void {
   const said = isOnPc ? given : noticeElsewhere(given, pcName.value);
   const notice = leadsSomewhere(said.route) ? said : { ...said, body: 'You see to it on the PC', route: undefined };
   const { title, body, conversationId, taskId, unlisted, toldIn, tag } = notice;
+  const place = { conversationId, taskId, route: notice.route } satisfies EachField<NoticePlace>;
   const ms = timeOnScreen(notice);
   // What goes by itself may be the very news that the task has ended.
   const stays = ms === 0 || undefined;
-  showToast({ title, body, conversationId, taskId, unlisted, toldIn, overList, stays, tag, route: notice.route }, ms);
+  showToast({ title, body, unlisted, toldIn, overList, stays, tag, ...place }, ms);
 }
 
 function timeOnScreen({ kind, closeAfterMs = 0, conversationId, taskId, due }: Notice): number | undefined {

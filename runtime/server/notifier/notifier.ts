@@ -1,8 +1,14 @@
-import { dropUndefined } from '../../../common/columns.ts';
+import { dropUndefined, type EachField } from '../../../common/columns.ts';
 import type { HostNotice } from '../../../common/desktop/host-adapter.ts';
 import { humanId } from '../../../common/ids.ts';
 import { noticeKinds, pushAllowed, toastAllowed } from '../../../common/notice-kinds.ts';
-import { type Hearer, type Notice, noticeElsewhere, type SentNotice } from '../../../common/notices.ts';
+import {
+  type Hearer,
+  type Notice,
+  type NoticePlace,
+  noticeElsewhere,
+  type SentNotice,
+} from '../../../common/notices.ts';
 import type { Conversation } from '../../../common/records/conversation.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
@@ -146,7 +152,7 @@ export class Notifier {
   #showHere(notice: SentNotice): void {
     const { host, log } = this.services;
     const { title, body, silent, conversationId, taskId, route, due } = notice;
-    const place = { conversationId, taskId, route };
+    const place = { conversationId, taskId, route } satisfies EachField<NoticePlace>;
     const shown: HostNotice = dropUndefined({ title, body, silent, tag: keyOf(notice), due, ...place });
     void guardedAsync(log, 'notification failed', () => host.notify(shown));
   }
