@@ -8,7 +8,6 @@ import { hourMs } from '../../../common/time/durations.ts';
 import { closeToasts, showToast } from '../controls/notices/toasts.ts';
 import { currentChatId } from '../data/chats/chat-store.ts';
 import { systemInfo } from '../data/load/store-state.ts';
-import { settingsValue } from '../data/settings.ts';
 import { humanTodos, taskRecords } from '../data/tasks/task-store.ts';
 import { rpc } from '../foundation/link/rpc.ts';
 import { pcName } from '../foundation/pc-text.ts';
@@ -31,7 +30,7 @@ export function wireRuntimeNotices(): void {
     const isSeen = onScreen && isPersonHere();
     if (!notice.toast || (isSeen && !notice.due)) return;
     // Where the person is elsewhere, the system's own notice sounds.
-    if (notice.due && isPersonHere() && settingsValue.value?.notifications.sound !== false)
+    if (notice.due && isPersonHere() && !notice.silent)
       void import('./due-chime.ts').then(({ playDueChime }) => playDueChime());
     // Whoever comes back to the list has yet to see that the time has come.
     const overList = (onScreen && notice.due) || undefined;

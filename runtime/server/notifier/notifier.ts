@@ -100,12 +100,14 @@ export class Notifier {
     const toast = toastAllowed(chat, notice.kind);
     const isPushed = this.#isPushed(notice);
     const isHeld = (toast || isPushed || notice.unlisted === true) && holds();
-    bus.emit('notify', { ...notice, toast: toast && !isHeld });
+    // For all that sounds: the system's notice, phones, and the page's own chime.
+    const silent = !settings.get().notifications.sound || chat?.sound === false;
+    bus.emit('notify', { ...notice, toast: toast && !isHeld, ...(silent && { silent }) });
     if (isHeld) return 'held';
     if (!isPushed) return undefined;
     const key = keyOf(notice);
     if (key && !notice.tag && !this.#claimPush(`${notice.kind}:${key}`)) return undefined;
-    return { ...notice, id: crypto.randomUUID(), silent: !settings.get().notifications.sound || chat?.sound === false };
+    return { ...notice, id: crypto.randomUUID(), silent };
   }
 
   #isPushed({ kind, conversationId }: Notice): boolean {
