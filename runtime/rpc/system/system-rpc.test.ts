@@ -169,6 +169,17 @@ test("a colleague learns nothing of the owner's PC, settings or drafts", async (
   ).toEqual(['agents.list']);
 });
 
+test('agents and scripts are told which methods they may call', async () => {
+  const { services, mara } = await testCompany();
+  const openTo = async (scope: CallerScope) => {
+    const { allowedMethods } = await callMethod(services, 'session.info', {}, scope);
+    return ['chats.list', 'settings.update', 'people.remove'].filter((name) => allowedMethods.includes(name));
+  };
+  expect(await openTo(callers.script)).toEqual(['chats.list']);
+  expect(await openTo(callers.agent(mara))).toEqual(['chats.list', 'settings.update']);
+  expect(await openTo(callers.window)).toHaveLength(3);
+});
+
 test('the surface describes itself', async () => {
   const services = await testServices();
   const list = async (match?: string) => (await callMethod(services, 'rpc.methods', { match })).methods;
