@@ -155,6 +155,11 @@ export type MethodWith<Word extends Row[number]> = {
 /** What a member's PC asks of the company's. */
 export type AskedMethod = MethodWith<'asked'> | MethodWith<'held'> | 'chats.thread';
 
+export const askedMethods = [
+  'chats.thread',
+  ...Object.entries<Row>(changing).flatMap(([name, [fate]]) => (fate === 'asked' || fate === 'held' ? name : [])),
+] as AskedMethod[];
+
 /** Those that a page may offer without a look at the record (`mayCall`): its answer is the same for all. */
 export type PlainMethod = Exclude<Method, MethodWith<'never'> | 'chats.update' | 'tasks.update'>;
 
@@ -171,6 +176,11 @@ export function fateOnMembersPc(method: string): Fate | undefined {
 
 export function isWrittenForOthers(method: string): boolean {
   return rowOf(method)?.[1] === 'others';
+}
+
+/** Whether each call makes something new. */
+export function makesAnew(method: string): boolean {
+  return ['once', 'secret'].includes(rowOf(method)?.[2] ?? '');
 }
 
 /** Of all methods that don't just fail. */

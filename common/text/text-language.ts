@@ -14,18 +14,20 @@ const scripts: [sign: RegExp, languages: string][] = [
   [/\p{sc=Deva}/gu, 'hi mr ne'],
 ];
 
+const noLetters = [/(?!)/, 0] as const;
+
 /**
  * Those in Latin letters that are told apart; a text in any other counts as one in the usual language. The letters are what a
- * language has before others, and tell as much as so many of its common words.
+ * language has before others, and tell as much as so many of its common words; without any, say `noLetters`.
  */
-const latinLanguages: Record<string, [commonWords: string, letters?: RegExp, weight?: number]> = {
+const latinLanguages: Record<string, [commonWords: string, letters: RegExp, weight: number]> = {
   de: ['der die das und ist nicht ich sie wir ein eine mit auf für auch zu den dem es du', /[äöü]/i, 2],
-  en: ['the and is not you we with for this that are to of it in a'],
-  fr: ['le la les et est pas vous nous une avec pour des du je que dans'],
-  es: ['el los las y es no usted nosotros una con para del que en por yo'],
-  it: ['il gli e è non noi una con per della che sono questo di io'],
-  nl: ['de het en is niet wij een met voor van dat ik zijn ook'],
-  pt: ['o os as e é não nós uma com para do que em eu você'],
+  en: ['the and is not you we with for this that are to of it in a', ...noLetters],
+  fr: ['le la les et est pas vous nous une avec pour des du je que dans', ...noLetters],
+  es: ['el los las y es no usted nosotros una con para del que en por yo', ...noLetters],
+  it: ['il gli e è non noi una con per della che sono questo di io', ...noLetters],
+  nl: ['de het en is niet wij een met voor van dat ik zijn ook', ...noLetters],
+  pt: ['o os as e é não nós uma com para do que em eu você', ...noLetters],
   pl: ['i w na z do nie to się że jest są jak co tak ale dla mam', /[ąęłńśźż]/i, 3],
   tr: ['ve bir bu için ile var yok ne çok değil ama daha gibi ben mi', /[ğışİ]/, 3],
 };
@@ -56,9 +58,9 @@ function clearLanguage(text: string, usual: string | undefined): string[] | unde
   // The letters of a language that isn't known here may be any of these.
   const lettersTell = !usual || usual in latinLanguages;
   const [best, second] = Object.entries(latinLanguages)
-    .map(([language, [commonWords, letters, weight = 0]]) => {
+    .map(([language, [commonWords, letters, weight]]) => {
       const common = new Set(commonWords.split(' '));
-      const forLetters = lettersTell && letters?.test(text) ? weight : 0;
+      const forLetters = lettersTell && letters.test(text) ? weight : 0;
       return { language, score: words.filter((word) => common.has(word)).length + forLetters };
     })
     .sort((a, b) => b.score - a.score);

@@ -87,7 +87,7 @@ yes    https  -       -       yes    -         -       yes    yes     -
     people.audit people.chats
 yes    yes    -       -       -      -         -       yes    yes     -
     abilities.status agents.core agents.export agents.get agents.log agents.org agents.prompt agents.runs blocks.answer
-    blocks.appHtml blocks.apps blocks.event blocks.file blocks.sandboxDoc blocks.sandboxUrl blocks.state calendar.add
+    blocks.appHtml blocks.apps blocks.file blocks.sandboxDoc blocks.sandboxUrl blocks.state calendar.add
     calendar.list calendar.move calls.decline calls.end calls.engines calls.floorTap calls.invite calls.lookFrame
     calls.peers calls.reading calls.realtimeClose calls.realtimeInterrupt calls.realtimeOpen calls.realtimePull
     calls.realtimeSend calls.recent calls.role calls.share calls.signal calls.start calls.turn chats.archive
@@ -106,7 +106,7 @@ yes    yes    -       -       yes    -         -       yes    yes     -
 yes    https  yes     https   yes    -         -       yes    yes     -
     browser.pull browser.pullPart pointers.list pointers.point
 yes    yes    yes     yes     yes    -         -       yes    yes     -
-    agents.activity agents.list calendar.sources calls.live calls.resume calls.state calls.stop chats.create
+    agents.activity agents.list blocks.event calendar.sources calls.live calls.resume calls.state calls.stop chats.create
     chats.direct chats.markRead chats.members chats.thread chats.threadNews files.get files.piece files.read
     files.uploadChunk messages.delete messages.edit messages.stop models.list notes.save people.list phone.ui
     phone.uiPiece pwa.pushConfig settings.get spaces.list system.idMoves tabs.get tasks.addLine tasks.create

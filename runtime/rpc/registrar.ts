@@ -1,5 +1,6 @@
 import { readFields } from '../../common/fields/fields.ts';
 import { isPlainObject } from '../../common/json.ts';
+import type { AskedMethod } from '../../common/methods/changing-methods.ts';
 import type { Contract } from '../../common/methods/method.ts';
 import type { Method, ParamsOf, Result } from '../../common/methods/methods.ts';
 import { writesAsOwner } from '../../common/rpc.ts';
@@ -21,7 +22,12 @@ interface Served<Name extends Method> extends Omit<RpcRule, 'params' | 'isLongLi
   forExternal?: Handler<Name>;
 }
 
-type Table<Names extends Method> = { [Name in Names]: Served<Name> };
+/** What a member's PC asks of the company's is done there as that member asks for it. */
+type ForMembers<Name extends Method> = Name extends AskedMethod
+  ? { colleague: 'member' } | { forColleague: Handler<Name> }
+  : unknown;
+
+type Table<Names extends Method> = { [Name in Names]: Served<Name> & ForMembers<Name> };
 
 interface Registrar<Names extends Method = Method> {
   (registry: RpcRegistry): void;

@@ -65,7 +65,6 @@ export function buildNetwork(options: NetworkOptions): NetworkParts {
   const network = new DeviceNetwork(services, peerMode, (phone, scope) => rpc.attach(phone, scope));
   registerPeerMethods(services);
   registerViewPeers(services);
-  registerMembersPeer(services);
   const system = systemExtras({ core, restartPause, startedAt, peer: () => network.listener.state() });
   const bridges = new TelegramBridge(services);
   services.tools.register(telegramConnectTool(bridges));
@@ -79,6 +78,7 @@ export function buildNetwork(options: NetworkOptions): NetworkParts {
     network,
   };
   const rpc: RpcHub = new RpcHub(services, extras);
+  registerMembersPeer(services, rpc);
   const bind = () => ({ host: bindAddressFor(settings.get().pwa.bind), port: options.port ?? defaultPort });
   const http = new HttpServer({
     services,

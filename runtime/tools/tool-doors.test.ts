@@ -1,10 +1,11 @@
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import type { JsonObject } from '../../common/json.ts';
 import { callMethod } from '../../tests/support/call-method.ts';
-import type { toolsOf } from '../../tests/support/call-tool.ts';
+import { toolsOf } from '../../tests/support/call-tool.ts';
 import { writeFiles } from '../../tests/support/folder-files.ts';
 import { readDoors } from '../../tests/support/read-doors.ts';
+import { testCompany } from '../../tests/support/test-company.ts';
 import { settled } from '../../tests/support/test-turns.ts';
 import { argumentsFor } from '../../tests/support/tool-arguments.ts';
 import { telegramConnectTool } from '../connectors/telegram/telegram-connect-tool.ts';
@@ -164,6 +165,25 @@ test("a colleague's page and the tools of a turn for them list the same", async 
     const told: { name: string }[] = JSON.parse((await call(list)).text);
     expect([list, told.map(({ name }) => name)]).toEqual([list, shown.map(({ name }) => name)]);
   }
+});
+
+test('no tool asks anything on the web unless the gate hears of it', async () => {
+  const { services, mara, ben, chat } = await testCompany();
+  const reached = new Set<string>();
+  let calling = '';
+  vi.stubGlobal('fetch', async () => {
+    reached.add(calling);
+    throw new Error('No network here.');
+  });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const call = toolsOf(services, mara);
+  const ids = { id: ben, agent: ben, chat: chat([mara]) };
+  const unasked = builtinToolGroups().filter(({ needs: { web, gate, more } }) => !web && !gate && !more);
+  for (const tool of unasked.filter(({ name }) => !idle.includes(name))) {
+    calling = tool.name;
+    for (const args of argumentsFor(tool, ids)) await call(calling, args);
+  }
+  expect([...reached]).toEqual([]);
 });
 
 function ofGuests({ refusedToGuests }: ToolDefinition): string {

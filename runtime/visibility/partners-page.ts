@@ -5,6 +5,7 @@ import type { EachField } from '../../common/columns.ts';
 import { humanId, ownerEntryId } from '../../common/ids.ts';
 import { asObject, isPlainObject, type JsonObject } from '../../common/json.ts';
 import type { ChatSummary } from '../../common/records/conversation.ts';
+import type { Person } from '../../common/records/person.ts';
 import type { Settings } from '../../common/settings/settings.ts';
 import type { Services } from '../services.ts';
 import { colleagueUnread } from './chat-access.ts';
@@ -12,14 +13,21 @@ import { idForColleague, idFromColleague } from './ids-for-colleague.ts';
 
 type Needs = Pick<Services, 'db' | 'people' | 'numbers'>;
 type View = (id: string) => string;
+type Profile = Settings['profile'];
 
 /** The fields that name people. All others are kinds, words, or ids of other things. */
 const naming =
-  /^(id|by|who|to|from|asks|owner|person|people|members|mentions|directPair|givers|had|add|remove|waitsFor|namedBy)$|(Id|Ids|By)$/;
+  /^(id|by|who|to|from|asks|owner|person|people|members|mentions|directPair|givers|behind|partner|had|add|remove|waitsFor|namedBy)$|(Id|Ids|By)$/;
 const ofPeople = ['people.list', 'person.upserted'];
 const ofChats = ['conversation.upserted', 'chats.list', 'chats.get', 'chats.thread', 'chats.direct'];
 /** What each PC keeps for its own person alone, whom it calls "human" everywhere. */
 const ofThisPc = /^(calendar|pane|tabs|side|browser|pointers)\./;
+
+/** Of the profile in the company's settings, a partner has these for themselves. They stand in their own entry. */
+export const ownInProfile = {
+  name: ({ name }) => name,
+  avatarFileId: ({ avatar: { kind, value } }) => (kind === 'image' ? value : undefined),
+} satisfies { [Field in keyof Profile]?: (person: Person) => Profile[Field] };
 
 export class PartnersPage {
   constructor(
@@ -80,9 +88,10 @@ export class PartnersPage {
     if (!person || !isPlainObject(data) || !isPlainObject(data.profile)) return data;
     const { profile, ...settings } = data as unknown as Settings;
     const { company, language, timezone, notes } = profile;
-    const { kind, value } = person.avatar;
-    // What is the person's own here, `withoutOwnProfile` keeps out of the company's settings when they change it.
-    const own = { name: person.name, avatarFileId: kind === 'image' ? value : undefined };
+    const own = {
+      name: ownInProfile.name(person),
+      avatarFileId: ownInProfile.avatarFileId(person),
+    } satisfies EachField<Pick<Profile, keyof typeof ownInProfile>>;
     return { ...settings, profile: { ...own, company, language, timezone, notes } satisfies EachField<typeof profile> };
   }
 }

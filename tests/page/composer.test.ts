@@ -36,6 +36,12 @@ test('by keys alone: a mention, a reply, commands, and a line that is too long',
   const made = { title: 'Buy milk', notes: expect.stringContaining('> Hurry') };
   expect(await runtime.call('tasks.list', {})).toContainEqual(expect.objectContaining(made));
 
+  await chat.log.locator('article.human').last().click({ button: 'right' });
+  await page.getByRole('menuitem', { name: 'Reply' }).press('Enter');
+  await page.locator('.reply-quote').last().waitFor();
+  await chat.send('/todo ');
+  await page.getByText(/✓ Task → You · Hurry/).waitFor();
+
   await chat.send('x'.repeat(100_005));
   await page.locator('.composer').getByText('5 characters too long').waitFor();
   expect(await chat.field.inputValue()).toHaveLength(100_005);
@@ -143,7 +149,7 @@ test('a line is scheduled, and editing it gives the draft back, also after a rel
   await page.getByRole('textbox', { name: /^Scheduled message/ }).fill('/important Sit-down');
   await page.keyboard.press('Enter');
   await expect.poll(schedules).toMatchObject([{ payload: { body: 'Sit-down', priority: 'important' } }]);
-  expect(await chat.field.inputValue()).toBe('Half a thought');
+  await expect.poll(() => chat.field.inputValue()).toBe('Half a thought');
 
   await button('Sit-down options').click();
   await item('Edit').click();

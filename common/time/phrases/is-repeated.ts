@@ -2,9 +2,10 @@ import { severalWeekdays } from './words.ts';
 
 // Whether the words around a time say that it comes again: "every Monday at 9", "um 9 Uhr täglich".
 
-const each = String.raw`(?:every|each|jede[nrsm]?)\s+(?:(?:other|second|third|zweite[nrsm]?|dritte[nrsm]?|\d+)\s+)?`;
+const which = String.raw`other|(?:fir|la)st|second|third|fourth|(?:ers|zwei|drit|vier|letz)te[nrsm]?|\d+`;
+const each = String.raw`(?:every|each|jede[nrsm]?)\s+(?:(?:${which})\s+)?`;
 const unit =
-  '(?:hour|(?:week|work)?day|week|month|year|morning|afternoon|evening|night|stunde|(?:werk)?tag|woche|monat|jahr|morgen|nachmittag|abend)[ens]{0,2}';
+  '(?:hour|(?:week|work|working )?day|week|month|year|morning|afternoon|evening|night|stunde|(?:werk)?tag|woche|monat|jahr|morgen|nachmittag|abend)[ens]{0,2}';
 const spans = String.raw`${each}${unit}|alle\s+(?:zwei|drei|vier|\d+)\s+${unit}`;
 const adverbs =
   'daily|weekly|monthly|yearly|täglich|wöchentlich|monatlich|jährlich|(?:mon|tues|wednes|thurs|fri|satur|sun|week)days|weekends|(?:mon|diens|donners|frei|sams|sonn|werk|wochen)tags|mittwochs';

@@ -91,6 +91,9 @@ test.each([
   ['Standup Mo-Fr 9:15', true],
   ['Training Monday and Thursday at 6pm', true],
   ['Report every Monday', true],
+  ['Pay the rent every last Friday', true],
+  ['Miete jeden letzten Werktag', true],
+  ['Call Tom last Friday', false],
   ['Urlaub Mo-Fr', false],
   ['Join the daily at 15:00', false],
 ])('%j asks for something that comes again: %s', (line, expected) => {

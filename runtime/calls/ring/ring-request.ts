@@ -13,6 +13,7 @@ import { colleaguesIn, lastingWords, storedWords, type WhoseWords } from '../../
 import { workStopped } from '../../work-stop/work-stop-switch.ts';
 import { hasOwner } from '../hub/call-people.ts';
 import { whyNotInCall } from '../log/call-chat.ts';
+import { hasLeftChat } from '../words/voice-agent.ts';
 import { isNightNow } from './ring-alert.ts';
 import { type RingPlan, ringPlan } from './ring-plan.ts';
 import { ringTargets } from './ring-targets.ts';
@@ -61,7 +62,7 @@ export async function ringPerson(services: Services, wanted: RingWanted): Promis
     settings: settings.get(),
     targets,
     busyIn: busyIn?.id,
-    ringing: isHere ? rings.ringing() : undefined,
+    ringing: rings.ringing(person),
     inVain: rangInVain(services, agentId, person),
   };
   const plan = ringPlan({ agentId, devices, alert, urgent }, situation);
@@ -108,6 +109,8 @@ export function ringWaiting(services: Services): void {
   const { log, clock, workStop } = services;
   if (workStop.holds('rings')) return;
   for (const { wanted, since } of takeWaiting(services)) {
+    const { conversationId, agentId } = wanted;
+    if (!services.chats.get(conversationId) || hasLeftChat(services, conversationId, agentId)) continue;
     const isOld = clock.now() - since > waitsMs;
     void guardedAsync(log, 'queued ring failed', async () => {
       const { state, note } = isOld ? tooLate : await ringPerson(services, wanted);

@@ -15,6 +15,7 @@ import { lastingWords, wordsFor } from '../../visibility/whose-words.ts';
 import { callPersonHere } from '../log/call-person.ts';
 import type { CallRow } from '../log/call-rows.ts';
 import type { CallService } from '../log/call-service.ts';
+import { hasLeftChat } from '../words/voice-agent.ts';
 import { calledIntoCall, listedCall, ringOf } from './listed-call.ts';
 import { MissedRings } from './missed-rings.ts';
 import { alertHere, alertInPages, ringerName, ringNotice, ringOver } from './ring-alerts.ts';
@@ -106,9 +107,11 @@ export class Rings {
     return this.#inState('running').some(({ record }) => !pcs.isThisPc(record.pc) && this.#hasPerson(record));
   }
 
-  /** The call that rings now, with all who ring. */
-  ringing(): { callId: string; conversationId: string; agents: string[] } | undefined {
-    const found = this.#inState('ringing')[0];
+  /** The call that rings now for this PC's person or a partner, with all who ring. */
+  ringing(
+    person = this.services.pcs.person(),
+  ): { callId: string; conversationId: string; agents: string[] } | undefined {
+    const found = this.#allRinging().find(({ record: { ring } }) => (ring?.person ?? humanId) === person);
     if (!found?.record.ring) return undefined;
     const { by, also = [] } = found.record.ring;
     return { callId: found.record.id, conversationId: found.row.conversationId, agents: [by, ...also] };
@@ -116,7 +119,8 @@ export class Rings {
 
   /** The agent rings along. False when the ring is over. */
   joinRing(callId: string, agentId: string): boolean {
-    const found = this.#ringing(callId);
+    const ringing = () => this.#allRinging().find(({ record }) => record.id === callId);
+    const found = ringing();
     if (!found) return false;
     const written = this.calls.rows.update(found.row.id, (record) => {
       const { ring, agents = [] } = record;
@@ -124,8 +128,8 @@ export class Rings {
       const also = [...(ring.also ?? []), agentId];
       return { ...record, ring: { ...ring, also }, agents: [...agents.filter((id) => id !== agentId), agentId] };
     });
-    const now = this.#ringing(callId);
-    if (now?.record.ring) this.#tell(now, now.record.ring);
+    const now = ringing();
+    if (now?.record.ring && this.calls.isOwnRing(now.record)) this.#tell(now, now.record.ring);
     return written;
   }
 
@@ -162,11 +166,15 @@ export class Rings {
     throw new OstrelError('conflict', 'This call no longer rings.', { details: { callId } });
   }
 
-  /** The rings that agents of this PC began. */
-  endOwn(): void {
+  /** The rings that agents of this PC began, or one of them, or that one for this chat. */
+  endOwn({ agentId, chatId }: { agentId?: string; chatId?: string } = {}): void {
     const { clock, pcs } = this.services;
-    for (const { row, record } of this.#inState('ringing'))
-      if (pcs.isThisPc(record.pc)) this.calls.rows.update(row.id, (now) => ({ ...now, endedAt: clock.now() }));
+    for (const { row, record } of this.#inState('ringing')) {
+      const isMeant =
+        (agentId ?? record.ring?.by) === record.ring?.by && (chatId ?? row.conversationId) === row.conversationId;
+      if (isMeant && pcs.isThisPc(record.pc))
+        this.calls.rows.update(row.id, (now) => ({ ...now, endedAt: clock.now() }));
+    }
   }
 
   /** After an answer: posts what the agent says first, and gives it. */
@@ -232,6 +240,7 @@ export class Rings {
       if (services.pcs.isThisPc(record.pc)) calls.rows.update(rowId, (now) => ({ ...now, endedAt: ring?.until }));
     } else if (ring && state !== 'ringing' && (calls.isOwnRing(record) || services.pcs.isThisPc(record.pc)))
       this.#over(found, ring);
+    else if (before?.state === 'ringing' && state !== 'ringing') queueMicrotask(() => ringWaiting(services));
     this.emit();
   }
 
@@ -243,10 +252,12 @@ export class Rings {
   }
 
   #forget(rowId: string): void {
-    for (const [id, { row, timer }] of this.#followed) {
+    for (const [id, found] of this.#followed) {
+      const { row, record, state, timer } = found;
       if (row.id !== rowId) continue;
       this.timers.clear(timer);
       this.#followed.delete(id);
+      if (state === 'ringing' && record.ring) this.#over({ ...found, state: 'ended' }, record.ring);
       this.emit();
     }
   }
@@ -294,6 +305,14 @@ export class Rings {
   #hasPerson(record: CallRecord): boolean {
     const own = callPersonHere(this.services);
     return callParticipants(record).some(({ personId }) => personId === own);
+  }
+
+  /** For whomever. */
+  #allRinging(): Followed[] {
+    const now = this.services.clock.now();
+    return [...this.#followed.values()].filter(
+      ({ state, record }) => state === 'ringing' && now < (record.ring?.until ?? 0),
+    );
   }
 
   #inState(state: 'ringing' | 'running'): Followed[] {
@@ -347,7 +366,7 @@ function tellRinger(services: Services, { row, record, state }: CallRow, ring: C
   void guardedAsync(services.log, 'ring notices not cleared', async () =>
     clearRing(services, await personsTargets(services, person), { callId, conversationId, ...shown }),
   );
-  if (state !== 'declined' && state !== 'missed') return;
+  if ((state !== 'declined' && state !== 'missed') || hasLeftChat(services, conversationId, by)) return;
   const about = `my call about "${why.replaceAll('"', "'")}"`;
   const what = declined
     ? `The person declined ${about} on ${declined.name || 'a device'}.`

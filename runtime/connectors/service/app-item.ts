@@ -1,4 +1,4 @@
-import { dropUndefined } from '../../../common/columns.ts';
+import { eachField } from '../../../common/columns.ts';
 import type { AppWaits, ConnectedApp, ConnectorStatus } from '../../../common/records/connected-app.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import { plainSnippet } from '../../../common/text/plain-text.ts';
@@ -33,9 +33,12 @@ export interface AppItem {
 const maxTitles = 40;
 const maxTitleChars = 80;
 
+/** What is told of a mailbox beside. */
+export type ToldOfMailbox = Pick<ConnectedApp, 'full' | 'newMailWakes'>;
+
 export function connectedApp({ connector, status, error, waits, tools, registered, signIn }: AppItem): ConnectedApp {
   const { id, name, transport } = connector;
-  return dropUndefined({
+  return eachField<Omit<ConnectedApp, keyof ToldOfMailbox>>({
     id,
     name,
     transport,

@@ -1,5 +1,5 @@
 import { attempt } from '../../../common/attempt.ts';
-import { dropUndefined } from '../../../common/columns.ts';
+import { eachField } from '../../../common/columns.ts';
 import { connectorHas } from '../../../common/connectors/transports.ts';
 import type { ConnectedApp, ConnectorStatus } from '../../../common/records/connected-app.ts';
 import { guarded } from '../../../machine/log/log.ts';
@@ -9,7 +9,7 @@ import { appToolDefinitions } from '../app-tools/app-tool-definitions.ts';
 import { hideOwnSecrets } from '../connector-facts.ts';
 import { mailWakeAgent } from '../mail/watch/new-mail-wake.ts';
 import type { McpTool } from '../mcp/app-connection.ts';
-import { type AppItem, connectedApp } from './app-item.ts';
+import { type AppItem, connectedApp, type ToldOfMailbox } from './app-item.ts';
 import type { KeptState } from './kept-state.ts';
 
 interface AppItemsOptions {
@@ -40,7 +40,8 @@ export class AppItems {
       const { connector } = item;
       if (!connectorHas(connector, 'wakes')) return connectedApp(item);
       const full = item.status === 'ok' ? kept.mailFull(connector) : undefined;
-      return dropUndefined({ ...connectedApp(item), full, newMailWakes: mailWakeAgent(services, connector)?.id });
+      const told = eachField<ToldOfMailbox>({ full, newMailWakes: mailWakeAgent(services, connector)?.id });
+      return { ...connectedApp(item), ...told };
     });
   }
 

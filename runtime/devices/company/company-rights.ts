@@ -2,7 +2,7 @@
 // nothing more. A right comes from the caller's entry in the company's lists, and ends with it.
 
 import type { LinkRole } from '../../../common/devices/link-role.ts';
-import type { AskedMethod } from '../../../common/methods/changing-methods.ts';
+import { type AskedMethod, askedMethods } from '../../../common/methods/changing-methods.ts';
 import type { DeviceEntry, UserEntry } from '../../../common/records/numbers.ts';
 import { mebibyte } from '../../../common/sizes.ts';
 import { wordsWhere } from '../../../common/word-rules.ts';
@@ -46,6 +46,8 @@ const work: Rule = (callers) => ({ callers, bytes: 8 * mebibyte, atOnce: 256 });
  * hold themselves to the same, so a later version may raise a bound, and lowers none.
  */
 export const peerRights = {
+  // What members write in the company's chats and tasks.
+  ...(Object.fromEntries(askedMethods.map((name) => [name, text(members)])) as Record<AskedMethod, PeerRule>),
   ping: brief(anyPc),
   'device.caps': brief(anyPc),
   'device.addresses': text(anyPc),
@@ -76,18 +78,8 @@ export const peerRights = {
   'pane.relay': bulk(members),
   'calendar.ask': text(anyPc),
   'calls.peer': text(anyPc),
-  'chats.members': text(members),
-  'chats.thread': text(members),
-  'notes.get': brief(members),
-  'notes.save': text(members),
   'notes.changed': text(leaders),
-  'messages.delete': text(members),
   'blocks.event': bulk(members),
-  'tasks.addLine': text(members),
-  'tasks.update': text(members),
-  'tasks.give': text(members),
-  'tasks.undo': text(members),
-  'tasks.finish': text(members),
   'people.name': text(members),
   'sync.have': bulk(anyPc),
   'sync.units': bulk(anyPc),
@@ -108,7 +100,7 @@ export const peerRights = {
   'files.ofLine': bulk(anyPc),
   'tabs.position': text(leaders),
   'notices.show': text(leaders),
-} satisfies Record<string, PeerRule> & Record<AskedMethod, PeerRule>;
+} satisfies Record<string, PeerRule>;
 
 export type PeerMethod = keyof typeof peerRights;
 

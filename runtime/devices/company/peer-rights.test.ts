@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { LinkRole } from '../../../common/devices/link-role.ts';
+import { askedMethods } from '../../../common/methods/changing-methods.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
 import { registerCalendarAsk } from '../../calendar/peers/answer-calendar-ask.ts';
 import { registerViewPeers } from '../../rpc/browser/view-peers.ts';
@@ -11,21 +12,19 @@ import { PeerMethodRoles } from '../link/peer-method-roles.ts';
 
 /** Whose PC may call it here: another of the same leadership (c), a member's (m), or that of the company (e). */
 const decided = `
-  ping c m e              device.caps c m e       device.addresses c m e  device.bye c m e
-  company.state c m e     remote.requests c m e   remote.decide c m e     calendar.ask c m e
-  files.path c m e        tabs.position c e       notices.show c e        sync.live c e           sync.live.cancel c      browser.list c
-  tools.call c e          files.put c e           computer.preview c e    side.open c e
-  security.answer c       system.update c         pane.share c            pane.relay c m
-  pane.put c m e          pane.remove c m e       calls.peer c m e
-  side.pull c m e         side.pullPart c m e     side.input c m e        side.nav c m e
-  browser.pull c m e      browser.pullPart c m e  browser.input c m e     browser.navigate c m e
-  browser.takeover c m e  sync.lists c m e        sync.have c m e         sync.units c m e
-  sync.seen c m e         sync.digest c m e       sync.wakes c m e        agents.handover c m
-  sync.ledger c           sync.file c             chats.members c m         logins.renew c m
-  agents.models c         files.ofLine c m e        notes.get c m             notes.save c m            work.press c
-  splits.merge c          notes.changed c e         messages.delete c m       blocks.event c m          tasks.update c m          tasks.give c m
-  computer.programs c     tasks.undo c m            tasks.finish c m          chats.thread c m
-  people.name c m         tasks.addLine c m`;
+  ping c m e                  device.caps c m e           device.addresses c m e      device.bye c m e
+  company.state c m e         remote.requests c m e       remote.decide c m e         calendar.ask c m e
+  files.path c m e            tabs.position c e           notices.show c e            sync.live c e
+  sync.live.cancel c          browser.list c              tools.call c e              files.put c e
+  computer.preview c e        side.open c e               security.answer c           system.update c
+  pane.share c                pane.relay c m              pane.put c m e              pane.remove c m e
+  calls.peer c m e            side.pull c m e             side.pullPart c m e         side.input c m e
+  side.nav c m e              browser.pull c m e          browser.pullPart c m e      browser.input c m e
+  browser.navigate c m e      browser.takeover c m e      sync.lists c m e            sync.have c m e
+  sync.units c m e            sync.seen c m e             sync.digest c m e           sync.wakes c m e
+  agents.handover c m         sync.ledger c               sync.file c                 logins.renew c m
+  agents.models c             files.ofLine c m e          work.press c                splits.merge c
+  notes.changed c e           computer.programs c         people.name c m`;
 const roles = { c: 'ceo', m: 'employee', e: 'employer' } as const satisfies Record<string, LinkRole>;
 
 test('each method for linked PCs serves those whose PCs may call it, and no method comes without a decision', async () => {
@@ -37,7 +36,7 @@ test('each method for linked PCs serves those whose PCs may call it, and no meth
   await network.island.start();
   registerPeerMethods(services);
   registerViewPeers(services);
-  registerMembersPeer(services);
+  registerMembersPeer(services, { call: vi.fn() });
   registerCalendarAsk(services);
   onTestFinished(startSync(services));
 
@@ -47,10 +46,7 @@ test('each method for linked PCs serves those whose PCs may call it, and no meth
   const found = [...names].map((name) =>
     [name, ...Object.entries(roles).flatMap(([letter, role]) => (mayCall(name, role) ? letter : []))].join(' '),
   );
-  expect(found.sort()).toEqual(
-    decided
-      .trim()
-      .split(/\s{2,}/)
-      .sort(),
-  );
+  // What members write in the company's chats and tasks, on its own PCs as on theirs.
+  const asked = askedMethods.map((name) => `${name} c m`);
+  expect(found.sort()).toEqual([...decided.trim().split(/\s{2,}/), ...asked].sort());
 });

@@ -47,7 +47,7 @@ test('revoking hands back chats, tasks and reports, and goes on past a step that
   ] as unknown as TaskView[];
   const finish = vi.fn((id: string) => (id === 'broken' ? expect.fail('disk full') : held[1]!));
   const { people, agents, chats, log } = await testServices({
-    tasks: { repo: { every: () => held } as never, finish },
+    tasks: { repo: { list: () => held } as never, finish },
   });
   const boss = people.save({ name: 'Boss' });
   const { id } = people.save({ name: 'Pia', managerId: boss.id });
@@ -74,8 +74,8 @@ test('all open work of a person who goes is handed back, however much it is', as
       tasks.repo.insert(sampleTask(`task${n}`, { assigneeKind: 'human', assigneeId: id, createdBy: 'human' }));
   });
   people.revoke(id);
-  expect(tasks.repo.every({ assigneeId: id })).toEqual([]);
-  expect(tasks.repo.every({ status: ['open'] })).toHaveLength(1005);
+  expect(tasks.repo.list({ assigneeId: id })).toEqual([]);
+  expect(tasks.repo.list({ status: ['open'] })).toHaveLength(1005);
 });
 
 test('the reports of a person whose own manager is archived move to the top', async () => {

@@ -19,7 +19,7 @@ export function eachFor({ log }: Services, personId: string) {
 
 function heldTasks({ tasks, log }: Services, personId: string): Task[] {
   const list = () =>
-    tasks.repo.every({ assigneeKind: 'human', assigneeId: personId, status: openStatuses, includeSteps: true });
+    tasks.repo.list({ assigneeKind: 'human', assigneeId: personId, status: openStatuses, includeSteps: true });
   return guarded(log, 'offboarding: returning a task failed', list, { personId }) ?? [];
 }
 

@@ -75,6 +75,10 @@ export function endWakes(services: Services, { chatId, agentId }: Place & { chat
   wakes.done(wakeIds(wakes.waiting(agentIds).filter(isLook)));
 }
 
+export function endRings({ db, calls }: Services, { chatId, agentId }: Place): void {
+  db.afterCommit(() => calls.rings.endOwn({ chatId, agentId }));
+}
+
 /** Those for its tasks stay. */
 export function endWakesOfChat(services: Services, { chatId }: { chatId: string }): void {
   endWakes(services, { chatId });

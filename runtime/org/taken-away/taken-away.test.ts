@@ -2,6 +2,8 @@ import { expect, test, vi } from 'vitest';
 import { humanId } from '../../../common/ids.ts';
 import { dayMs, hourMs } from '../../../common/time/durations.ts';
 import { settled, testTurns } from '../../../tests/support/test-turns.ts';
+import { ringPerson } from '../../calls/ring/ring-request.ts';
+import { ownersWords } from '../../visibility/whose-words.ts';
 import { openDirectChat } from '../chats/direct/open-direct-chat.ts';
 
 type Company = Awaited<ReturnType<typeof testTurns>>;
@@ -167,4 +169,30 @@ test('the answer to an agent that has left the group since reaches it without th
   await restart();
   services.tasks.answer({ messageId: line.id, blockIndex: 0, answer: { choice: 'Late' }, by: humanId });
   expect((await next()).text).toContain('Late');
+});
+
+test.each<(typeof places)[number]>([
+  ...places,
+  ['an agent that is archived', ({ services, ben }) => services.agents.archive(ben)],
+])('no ring goes on for %s, and none that waited begins', async (_, take) => {
+  for (const waits of [false, true]) {
+    const company = await testTurns();
+    const { services, chat, ben, theo, mara } = company;
+    const { rings } = services.calls;
+    const room = chat([ben, theo]);
+    const rung: [string, string][] = [
+      [ben, room],
+      [mara, chat([mara])],
+    ];
+    for (const [agentId, conversationId] of waits ? rung.reverse() : rung) {
+      const wanted = { whose: ownersWords, why: 'The van', devices: 'auto', alert: 'sound' } as const;
+      await ringPerson(services, { ...wanted, agentId, conversationId });
+    }
+    take({ ...company, room });
+    await settled();
+    expect(rings.ringing()?.agents).toEqual([mara]);
+    rings.decline(rings.ringing()!.callId, { name: 'PC' });
+    await settled();
+    expect(rings.ringing()).toBeUndefined();
+  }
 });

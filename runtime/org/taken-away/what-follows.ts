@@ -17,12 +17,14 @@ import { isPersonWaiting } from '../../turns/answer/answer-rule.ts';
 import { wakeIds } from '../../turns/dispatch/claim-work.ts';
 import { chatTitleOf } from '../../visibility/chat-title-of.ts';
 import { memberDisplayName } from '../../visibility/member-names.ts';
+import type { AgentWork } from '../../work-stop/agent-work.ts';
 import { detachReminders, detachTasks } from '../chats/stores/chat-dependents.ts';
 import { unansweredLines } from '../delivery/redelivery.ts';
 import { isForWhoeverMinds } from '../delivery/routing/place-unaddressed.ts';
 import { returnWorkOf } from '../people/return-work.ts';
 import {
   endParts,
+  endRings,
   endWakes,
   endWakesOfChat,
   endWakesOfTask,
@@ -54,6 +56,8 @@ const own = [
   /** For which an agent was woken though they name nobody. */
   'openLines',
   'wakes',
+  /** With which agents call a person. */
+  'rings',
 ] as const;
 
 /** The PCs have these in common: the one where something was taken away sees to them, and no other. */
@@ -69,6 +73,10 @@ const shared = [
 ] as const;
 
 type Needing = (typeof own)[number] | (typeof shared)[number];
+
+/** The kinds of agents' work that end with their turns, or look themselves whether the agent is still there. */
+type SeesItself = 'steps' | 'commands' | 'guests' | 'calls' | 'companion' | 'schedules' | 'moves';
+({}) satisfies Record<Exclude<AgentWork, Needing | SeesItself>, 'what becomes of it'>;
 
 /** What becomes of it where nothing has to be done. */
 type Fate =
@@ -92,6 +100,7 @@ const whatFollows: { readonly [Kind in keyof TakenAway]: Readonly<Record<Needing
     parts: endParts,
     openLines: 'went along',
     wakes: endWakesOfChat,
+    rings: 'went along',
     reminders: keepReminders,
     plannedLines: endPlannedLines,
     asks: 'went along',
@@ -103,6 +112,7 @@ const whatFollows: { readonly [Kind in keyof TakenAway]: Readonly<Record<Needing
     parts: endParts,
     openLines: passOnLines,
     wakes: endWakes,
+    rings: endRings,
     reminders: 'does without',
     plannedLines: endRepeatedLines,
     asks: 'does without',
@@ -114,6 +124,7 @@ const whatFollows: { readonly [Kind in keyof TakenAway]: Readonly<Record<Needing
     parts: 'went along',
     openLines: 'goes on',
     wakes: 'goes on',
+    rings: 'goes on',
     reminders: endUnread,
     plannedLines: 'went along',
     asks: 'goes on',
@@ -125,6 +136,7 @@ const whatFollows: { readonly [Kind in keyof TakenAway]: Readonly<Record<Needing
     parts: endParts,
     openLines: passOnLines,
     wakes: 'waits',
+    rings: endRings,
     reminders: handOnReminders,
     plannedLines: 'waits',
     asks: 'waits',
@@ -136,6 +148,7 @@ const whatFollows: { readonly [Kind in keyof TakenAway]: Readonly<Record<Needing
     parts: pauseParts,
     openLines: passOnLines,
     wakes: 'waits',
+    rings: 'goes on',
     reminders: 'waits',
     plannedLines: 'does without',
     asks: 'waits',
@@ -147,6 +160,7 @@ const whatFollows: { readonly [Kind in keyof TakenAway]: Readonly<Record<Needing
     parts: 'went along',
     openLines: 'went along',
     wakes: 'went along',
+    rings: 'went along',
     reminders: endUnread,
     plannedLines: 'went along',
     asks: 'went along',
@@ -158,6 +172,7 @@ const whatFollows: { readonly [Kind in keyof TakenAway]: Readonly<Record<Needing
     parts: 'went along',
     openLines: 'went along',
     wakes: endWakesOfTask,
+    rings: 'goes on',
     reminders: endRemindersOfTask,
     plannedLines: 'went along',
     asks: 'went along',
@@ -271,7 +286,7 @@ function endUnread(services: Services, { personId, chatId }: { personId: string;
 /** What somebody who is gone had given colleagues to do: nobody waits for it any more, and they would do it unheard. */
 function tellHolders(services: Services, { personId }: { personId: string }): void {
   const given = services.tasks.repo
-    .every({ assigneeKind: 'human', status: openStatuses, includeSteps: true })
+    .list({ assigneeKind: 'human', status: openStatuses, includeSteps: true })
     .filter((task) => giversOf(task).includes(personId));
   const name = memberDisplayName(services, personId);
   const owner = services.people.ownerName();

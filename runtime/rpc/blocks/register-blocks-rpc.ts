@@ -72,7 +72,7 @@ export const registerBlocksRpc = registrar(blockMethods, {
   'blocks.appHtml': { agent: 'open', run: getAppHtml },
   'blocks.sandboxUrl': { agent: 'open', run: getSandboxUrl },
   'blocks.sandboxDoc': { agent: 'open', run: getSandboxDoc },
-  'blocks.event': { agent: 'open', run: sendAppEvent },
+  'blocks.event': { agent: 'open', colleague: 'member', run: sendAppEvent },
   'blocks.file': { agent: 'open', run: handBackAppFile },
 });
 

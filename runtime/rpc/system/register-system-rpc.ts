@@ -28,6 +28,7 @@ import { readTheme } from '../../storage/custom/theme.ts';
 import { installBuild } from '../../storage/installs/install-build.ts';
 import { buildDefaults, sectionDefinition } from '../../storage/settings/registry/registry.ts';
 import { pathHereOrThere } from '../../sync/far/paths/ask-pc.ts';
+import type { ownInProfile } from '../../visibility/partners-page.ts';
 import { restoreStatus } from '../backup/restore-status.ts';
 import { colleagueMayHearTopic } from '../callers/colleague-events.ts';
 import { colleagueCallerOf, personOfCall, requireLiveCaller } from '../callers/who-calls.ts';
@@ -189,21 +190,30 @@ async function updateOtherPc(services: Services, deviceId: string): Promise<Upda
   const pc = pcs.own().find(({ id }) => id === deviceId);
   if (!pc) throw new OstrelError('not_found', 'That PC is not one of your linked PCs.', { details: { deviceId } });
   if (!devices.isOnline(deviceId) && !devices.isOutdated(deviceId)) {
-    throw new OstrelError('unavailable', `${pc.name} is offline right now.`, {
+    throw new OstrelError('unavailable', `${pcs.nameOf(deviceId)} is offline right now.`, {
       details: { deviceId, reachable: false },
     });
   }
   return readUpdateState(await devices.call(deviceId, 'system.update', {}));
 }
 
-/** Name and face of a partner stand in their own entry; those in the settings are the owner's. */
+/** What is a partner's own goes into their entry; in the settings it is the owner's. */
 function withoutOwnProfile({ people }: Services, id: string, patch: JsonObject): JsonObject {
-  const { name, avatarFileId, ...profile } = asObject(patch.profile);
-  const avatar = typeof avatarFileId === 'string' && avatarFileId ? { kind: 'image', value: avatarFileId } : undefined;
-  if (typeof name === 'string') people.save({ id, name }, id);
-  if (avatar) people.save({ id, avatar }, id);
-  else if (avatarFileId !== undefined) people.save({ id, avatar: initialsAvatar(id, people.require(id).name) }, id);
-  return patch.profile === undefined ? patch : { ...patch, profile };
+  if (patch.profile === undefined) return patch;
+  const save: Record<keyof typeof ownInProfile, (value: unknown) => void> = {
+    name: (name) => typeof name === 'string' && people.save({ id, name }, id),
+    avatarFileId(file) {
+      const isImage = typeof file === 'string' && file !== '';
+      const avatar = isImage ? { kind: 'image', value: file } : initialsAvatar(id, people.require(id).name);
+      people.save({ id, avatar }, id);
+    },
+  };
+  const profile = { ...asObject(patch.profile) };
+  for (const [field, saved] of Object.entries(save)) {
+    if (profile[field] !== undefined) saved(profile[field]);
+    delete profile[field];
+  }
+  return { ...patch, profile };
 }
 
 /** The whole record, so that the pages work unchanged, but of the owner's choices only company, language and zone. */

@@ -16,8 +16,9 @@ import { checkMoved } from '../../tasks/work/mutate-task.ts';
 import { personOfCall } from '../callers/who-calls.ts';
 import type { Handler } from '../registrar.ts';
 
-/** So many to-dos come at once when nobody says how many. */
+/** So many come at once when nobody says how many. */
 export const todosAtOnce = 50;
+const tasksAtOnce = 200;
 
 const statuses = [...openStatuses, ...closedStatuses];
 
@@ -42,9 +43,9 @@ export const getTask: Handler<'tasks.get'> = ({ id, workedSince }, { services })
 export function readTaskFilter(params: ParamsOf<'tasks.list'>, expectedStatuses: string): TaskFilter {
   const asStatus = (word: string): TaskStatus =>
     statuses.find((status) => status === word) ?? rejectParam('status', expectedStatuses);
-  const { conversationId, assigneeId, spaceId, kind } = params;
+  const { conversationId, assigneeId, spaceId, kind, limit = tasksAtOnce } = params;
   const status = params.status?.map(asStatus);
-  return dropUndefined({ ...params, conversationId, assigneeId, spaceId, kind, status });
+  return dropUndefined({ ...params, conversationId, assigneeId, spaceId, kind, status, limit });
 }
 
 export const createTask: Handler<'tasks.create'> = (params, context) => {

@@ -110,6 +110,12 @@ export function whereFrom(services: NewRequestNeeds, request: GateRequest): Pick
   return { chatId: view?.isMail ? openMailboxChat(services, view) : run.conversationId, taskId: run.taskId };
 }
 
+/** All of a request but its first need and its place, and what is noted of it while it waits. */
+type Asked = Omit<
+  SecurityRequest,
+  keyof JudgedNeed | 'chatId' | 'taskId' | 'todoId' | 'askedBy' | 'isChanged' | 'whyEnded'
+>;
+
 export function newRequest(
   services: ColleagueTurnNeeds &
     Pick<Services, 'clock' | 'paths' | 'host' | 'outside' | 'security' | 'sideTabs' | 'apps'>,
@@ -135,12 +141,11 @@ export function newRequest(
   const isCut = wanted.length > maxRequestSummary && need.capability !== 'commands';
   const abouts = [...new Set([isCut && wanted, ...asked.flatMap(aboutsOf)])];
   const summary = visibleLine(services.security.redact(need.summary), maxRequestSummary);
-  return dropUndefined<SecurityRequest>({
+  const shown = eachField<Asked>({
     id: newId('apr', at),
     agentId,
     agentName: agentName(services, need),
     at,
-    ...first,
     more: more.length > 0 ? more : undefined,
     series: mayRepeat || (series.settles.length > 0 && need.opens?.isLink !== false) || undefined,
     untilMore: asked.some(({ need }) => need.opens) || undefined,
@@ -156,12 +161,12 @@ export function newRequest(
     schedule: repeatsBy(services, runId),
     text: shownText(services.security.redact(presentTexts([...abouts, given]).join('\n\n'))) || undefined,
     pictures: need.pictures,
-    ...whereFrom(services, need),
     fingerprint: fingerprintOf(asked),
     fingerprints: fingerprints.length > 1 ? fingerprints : undefined,
     bySecure: bySecure || undefined,
     runs,
   });
+  return dropUndefined<SecurityRequest>({ ...first, ...shown, ...whereFrom(services, need) });
 }
 
 export function fingerprintOf(asked: readonly AskedNeed[]): string {

@@ -1,14 +1,14 @@
 import { OstrelError } from '../../../common/errors.ts';
 import { rejectParam } from '../../../common/fields/params.ts';
 import { asObject, isDeeperThan } from '../../../common/json.ts';
-import { isWrittenForOthers } from '../../../common/methods/changing-methods.ts';
-import { callingRunId, isWindow } from '../../../common/rpc.ts';
+import { isWrittenForOthers, makesAnew } from '../../../common/methods/changing-methods.ts';
+import { type CallerScope, callingRunId, isWindow } from '../../../common/rpc.ts';
 import type { Services } from '../../services.ts';
 import { askedByMember } from '../../sync/members/company-room.ts';
 import { isClosedHere } from '../../sync/members/companys-part.ts';
 import { inTurnOf } from '../../turns/input/in-turn-of.ts';
+import { refuseFlood } from '../../visibility/bring-limit.ts';
 import { runAsCaller } from '../../visibility/caller.ts';
-import { refuseManyChanges } from '../../visibility/counted-calls.ts';
 import { partnersPage } from '../../visibility/partners-page.ts';
 import type { RpcContext } from './rpc-context.ts';
 import type { RpcRegistry } from './rpc-registry.ts';
@@ -78,4 +78,16 @@ function refuseInClosedCompany(services: Services, method: string, params: unkno
   const text =
     'This PC was removed from the company, so nobody would get what you write here. You can still read and export everything.';
   throw new OstrelError('conflict', text, { details: { method } });
+}
+
+/** What they make is counted where it is made. Notes save themselves while they write, and leave no line. */
+const countedElsewhere = ['messages.send', 'notes.save'];
+
+/**
+ * What a colleague changes for others leaves a line in a chat, and may set an agent to work. Before anything is done: half a
+ * change would be worse than none.
+ */
+function refuseManyChanges(services: Services, scope: CallerScope, method: string): void {
+  const changes = isWrittenForOthers(method) && !makesAnew(method) && !countedElsewhere.includes(method);
+  if (scope.kind === 'person' && changes) refuseFlood(services, scope.personId, 'changes');
 }

@@ -3,6 +3,7 @@ import { onTestFinished, vi } from 'vitest';
 import { OstrelError } from '../../../common/errors.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import type { Timers } from '../../../common/time/timers.ts';
+import { callMethod } from '../../../tests/support/call-method.ts';
 import { ManualClock } from '../../../tests/support/manual-clock.ts';
 import { ManualTimers } from '../../../tests/support/manual-timers.ts';
 import { memoryLog } from '../../../tests/support/memory-log.ts';
@@ -280,7 +281,9 @@ export class PlayedPc {
       call: (...call: Parameters<PlayedPc['call']>) => this.call(...call),
       register: (name: string, method: PeerHandler) => Object.assign(this.#others, { [name]: method }),
     });
-    registerMembersPeer(services);
+    registerMembersPeer(services, {
+      call: (...[method, params, scope]) => callMethod(services, method, params, scope),
+    });
     tellMembersOfNotes(services);
     this.start();
   }

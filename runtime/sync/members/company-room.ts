@@ -8,16 +8,11 @@ import type { SyncUnitWire } from '../../../common/records/sync-unit.ts';
 // Every company has a company room of the same id, a member's own too. Towards members the company's goes by another.
 const roomForMembers = 'ch_employers_company_room';
 
-/** The company's own id of a chat that a member names. */
-export function chatOfCompany(chatId: string): string {
-  return chatId === roomForMembers ? companyRoomId : chatId;
-}
-
 export function chatForMembers(chatId: string): string {
   return chatId === companyRoomId ? roomForMembers : chatId;
 }
 
-/** A member's phone has the company room by the other name too: it asks by that, and is answered so. */
+/** A member's devices have the company room by the other name: they ask by that, and are answered so. */
 export async function askedByMember(params: unknown, ask: (params: unknown) => unknown): Promise<unknown> {
   const answer = await ask(withIds(params, roomForMembers, companyRoomId));
   if (!isPlainObject(params) || ![params.id, params.conversationId].includes(roomForMembers)) return answer;
@@ -27,8 +22,14 @@ export async function askedByMember(params: unknown, ask: (params: unknown) => u
 
 function withIds(value: unknown, from: string, to: string): unknown {
   if (!isPlainObject(value)) return value;
-  const { id, conversationId } = value;
-  return { ...value, ...(id === from && { id: to }), ...(conversationId === from && { conversationId: to }) };
+  const { id, conversationId, from: line } = value;
+  return {
+    ...value,
+    ...(id === from && { id: to }),
+    ...(conversationId === from && { conversationId: to }),
+    // The line that a task is made from.
+    ...(isPlainObject(line) && line.chat === from && { from: { ...line, chat: to } }),
+  };
 }
 
 export function withRoomForMembers(unit: SyncUnitWire): SyncUnitWire {

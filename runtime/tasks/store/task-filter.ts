@@ -1,4 +1,3 @@
-import { clamp } from '../../../common/clamp.ts';
 import { toJson } from '../../../common/columns.ts';
 import type { NothingElse } from '../../../common/nothing-else.ts';
 import type { AssigneeKind, Task, TaskStatus } from '../../../common/records/task.ts';
@@ -28,7 +27,7 @@ export interface TaskFilter {
   completedBefore?: number;
   newest?: boolean;
   olderThan?: Pick<Task, 'createdAt' | 'id'>;
-  /** 200 when it isn't said, and never more than 1000: `skip` reads on, and `TasksRepo.every` to the end. */
+  /** All of them, unless it is said. */
   limit?: number;
   /** How many of the list were read before. */
   skip?: number;
@@ -52,8 +51,6 @@ export function inOrder(order: readonly TaskRank[]): string {
 /** Differs from `assigned_by` where an agent passed a person's request on. */
 const lastGiver = "json_extract(t.ledger, '$.givers[#-1]')";
 const finishTime = 'COALESCE(t.completed_at, t.updated_at)';
-const defaultLimit = 200;
-export const maxListed = 1000;
 
 /** The statement that lists by a filter; `match` asks the index for what the filter searches. */
 export function listQuery(filter: TaskFilter, match?: string): { sql: string; params: SqlValue[] } {
@@ -117,7 +114,7 @@ export function listQuery(filter: TaskFilter, match?: string): { sql: string; pa
   const order = orderOf({ completedSince, givenBy, newest });
   return {
     sql: `SELECT t.* FROM tasks t WHERE ${conditions.join(' AND ')} ORDER BY ${order}, t.rowid LIMIT +? OFFSET +?`,
-    params: [...params, clamp(Math.floor(limit ?? defaultLimit), 1, maxListed), skip ?? 0],
+    params: [...params, limit === undefined ? -1 : Math.max(1, Math.floor(limit)), skip ?? 0],
   };
 }
 

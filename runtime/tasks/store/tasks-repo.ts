@@ -8,7 +8,7 @@ import type { Database, SqlParams, SqlValue } from '../../storage/database.ts';
 import { anyOpen } from '../../storage/task-statuses.ts';
 import { insideQuery } from '../../storage/words-inside.ts';
 import { insertRow } from '../../storage/write-row.ts';
-import { inOrder, isOpen, listQuery, maxListed, type TaskFilter } from './task-filter.ts';
+import { inOrder, isOpen, listQuery, type TaskFilter } from './task-filter.ts';
 
 const ringPage = 200;
 /** A to-do rung this long after its time has nothing left to ring for. */
@@ -40,6 +40,12 @@ export class TasksRepo {
 
   byClientId(clientId: string): Task | undefined {
     return this.#tasks('t.client_id = ? LIMIT 1', [clientId])[0];
+  }
+
+  /** The open tasks that the app made about one thing: their client ids begin with `about`. */
+  openAbout(about: string, createdBy: string): Task[] {
+    const sql = `t.created_by = :createdBy AND ${isOpen} AND instr(t.client_id, :about) = 1 ORDER BY t.created_at`;
+    return this.#tasks(sql, { about, createdBy });
   }
 
   clientIdOf(id: string): string | undefined {
@@ -104,16 +110,6 @@ export class TasksRepo {
     if (match === '') return [];
     const { sql, params } = listQuery(filter, match);
     return this.db.all(sql, params).map(taskFromRow);
-  }
-
-  /** The whole list, however long: for what must be done to each of them. */
-  every(filter: Omit<TaskFilter, 'limit' | 'skip'>): Task[] {
-    const found: Task[] = [];
-    for (;;) {
-      const page = this.list({ ...filter, limit: maxListed, skip: found.length });
-      found.push(...page);
-      if (page.length < maxListed) return found;
-    }
   }
 
   /** The open to-dos of a colleague; without one, the owner's. */

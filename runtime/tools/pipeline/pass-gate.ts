@@ -1,5 +1,6 @@
 import { OstrelError } from '../../../common/errors.ts';
 import type { JsonObject } from '../../../common/json.ts';
+import type { NothingElse } from '../../../common/nothing-else.ts';
 import { secretHandleIds } from '../../../common/secrets/secret-handles.ts';
 import type { GateRequest, GateResult } from '../../security/gate/gate-request.ts';
 import { Yes } from '../../security/gate/yes.ts';
@@ -14,15 +15,17 @@ interface Step extends Pick<GateRequest, 'series' | 'runs' | 'cwd'> {
   name: string;
   /** Without `device` and `waitFor`, which do not make it another step. */
   args: JsonObject;
-  effect: Pick<ToolEffect, 'summary' | 'given' | 'pictures' | 'wish' | 'names'>;
+  /** What the person reads of it. The rest tells what it needs, or is for the journal. */
+  effect: Omit<ToolEffect, 'phoneApp' | 'writesTo' | 'asks' | 'resource' | 'reversible' | 'external' | 'paid'>;
 }
 
 /** Asks the gate for all needs of a step. Throws the refusal; gives what the gate has to add to the result. */
 export async function passGate(
-  { name, args, series, runs, cwd, effect: { summary, given, pictures, wish, names } }: Step,
+  { name, args, series, runs, cwd, effect: { summary, given, pictures, wish, names, ...unshown } }: Step,
   needs: Need[],
   context: ToolContext,
 ): Promise<Passed> {
+  unshown satisfies NothingElse;
   if (needs.length === 0) return { yes: Yes.to(context.agent.id) };
   const { services, agent, conversationId: chatId, taskId, runId, signal, split, said: saidThere } = context;
   const from = { agentId: agent.id, agentName: agent.name, chatId, taskId, runId, signal };

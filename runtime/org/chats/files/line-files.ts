@@ -38,7 +38,7 @@ export function messageFileIds({ attachments, kind, body }: Message): string[] {
 export function chatFileIds(services: Services, { id, settings }: Conversation): string[] {
   return [
     ...new MediaRepo(services.db).fileIdsIn(id),
-    ...services.chats.messageStore.withFiles(id).flatMap(messageFileIds),
+    ...services.chats.messageStore.withFiles(id, 'all').flatMap(messageFileIds),
     ...attachmentFileIds(services.chats.draft(id)?.attachments ?? []),
     ...(settings.image ? [settings.image] : []),
   ];

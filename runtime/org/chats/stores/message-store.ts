@@ -301,9 +301,10 @@ export class MessageStore {
     return this.#lines('SELECT * FROM messages ORDER BY rowid DESC LIMIT +?', [limit]);
   }
 
-  /** Lines that may hold stored files: as attachments, or named in a fenced block. */
-  withFiles(chatId: string): Message[] {
-    return this.#lines(`SELECT * FROM messages WHERE conversation_id = ? AND ${mayHoldFiles}`, [chatId]);
+  /** Lines that may hold stored files: as attachments, or named in a fenced block. `times` are their reader's. */
+  withFiles(chatId: string, times: ReadTimes): Message[] {
+    const lines = this.#lines(`SELECT * FROM messages WHERE conversation_id = ? AND ${mayHoldFiles}`, [chatId]);
+    return lines.filter(({ createdAt }) => readsTime({ times }, createdAt));
   }
 
   /** Gives their ids. */

@@ -1,5 +1,6 @@
 import { OstrelError, throwNotFound } from '../../../../common/errors.ts';
 import { isHumanId, isOtherHuman, isPersonId, systemId } from '../../../../common/ids.ts';
+import { isRequest } from '../../../../common/records/is-request.ts';
 import type { Task } from '../../../../common/records/task.ts';
 import { secretFormFields } from '../../../security/form-secrets.ts';
 import type { Services } from '../../../services.ts';
@@ -8,7 +9,7 @@ import { isLiveAgentId } from '../../../visibility/member-ids.ts';
 import { worksWithAgent } from '../../../visibility/works-with-agent.ts';
 import type { WorkTarget } from './work-target.ts';
 
-type Work = Pick<Task, 'widget'>;
+type Work = Partial<Pick<Task, 'widget' | 'origin'>>;
 
 export function checkGiveRights(services: Services, giverId: string, target: WorkTarget, task: Work = {}): void {
   const refusal = giveRefusal(services, giverId, target, task);
@@ -33,6 +34,10 @@ function giveRefusal(
   { kind, id }: WorkTarget,
   task: Work,
 ): OstrelError | undefined {
+  if (isRequest(task) && !mayAllow(services, { kind, id })) {
+    const text = 'This to-do asks for a permission, which only those who lead the company give. It stays where it is.';
+    return new OstrelError('forbidden', text, id ? { details: { personId: id } } : undefined);
+  }
   if (!id) return undefined;
   if (kind === 'human') return isOtherHuman(id) ? colleagueRefusal(services, giverId, id, task) : undefined;
   if (worksForCompany(services, id)) {
@@ -50,6 +55,10 @@ function giveRefusal(
   const colleague = services.people.repo.get(giverId);
   if (colleague?.scopes.assignAgents && worksWithAgent(services, colleague, id)) return undefined;
   return new OstrelError('forbidden', 'You do not give tasks to this agent.', { details: { agentId: id } });
+}
+
+function mayAllow({ people }: Services, { kind, id }: WorkTarget): boolean {
+  return kind === 'human' && (!isOtherHuman(id) || people.repo.get(id ?? '')?.role === 'ceo');
 }
 
 function colleagueRefusal(services: Services, giverId: string, personId: string, task: Work): OstrelError | undefined {

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { declineFromReason } from '../../../../common/blocks/answers/decline.ts';
 import { setFields } from '../../../../common/columns.ts';
 import { humanId } from '../../../../common/ids.ts';
+import { isRequest } from '../../../../common/records/is-request.ts';
 import type { PersonScopes } from '../../../../common/records/person.ts';
 import { mainThread } from '../../../../common/threads.ts';
 import { callMethod } from '../../../../tests/support/call-method.ts';
@@ -210,6 +211,25 @@ test('a colleague hears of their work, but never gets a form that asks for a sec
     code: 'forbidden',
     details: { personId: ann },
   });
+});
+
+test('what asks for a permission is given on to nobody but who leads the company', async () => {
+  const { services, tasks, ann, ben } = await testWork();
+  services.settings.update({ security: { mode: 'secure' } });
+  void services.security.gate({
+    agentId: ben,
+    runId: undefined,
+    capability: 'commands',
+    summary: 'ls',
+    fingerprint: 'ls',
+  });
+  const request = tasks.todos().find(isRequest)!.id;
+  const max = services.people.save({ name: 'Max', role: 'ceo' }).id;
+  for (const to of [ann, ben, 'team'])
+    expect(await refusalOf(() => tasks.give(request, to, humanId))).toMatchObject({ code: 'forbidden' });
+  expect(tasks.require(request).assigneeId).toBeUndefined();
+  await tasks.give(request, max, humanId);
+  expect(tasks.require(request).assigneeId).toBe(max);
 });
 
 test('what a colleague declines is with its giver again, with the reason, and never bounces between those who declined', async () => {

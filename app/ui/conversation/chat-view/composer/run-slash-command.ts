@@ -13,7 +13,10 @@ export async function runSlashCommand(
   openModelMenu: () => void,
 ): Promise<void> {
   if (name === 'task' || name === 'todo') {
-    if (arg) await (await import('./task-from-composer.ts')).taskFromComposer(chat, arg, name, sent);
+    const { replyTo, attachments } = draftOf(chat.id);
+    // Without words it is about the quoted line, or the files.
+    if (arg || replyTo || attachments.length > 0)
+      await (await import('./task-from-composer.ts')).taskFromComposer(chat, arg, name, sent);
   } else if (name === 'model') {
     updateDraft(chat.id, { text: '' });
     openModelMenu();

@@ -10,16 +10,23 @@ import { showTaskAdded } from '../../../tasks/task-added-toast.ts';
 /** The chats whose text is becoming a task right now. */
 const adding = new Set<string>();
 
-/** In a task's room a task becomes a part of that task; a to-do never does. The draft's text goes once it is made. */
+/** What a text becomes, by the command. Work without a `to` goes to the team, or to whom the person talks with. */
+const made = {
+  task: { to: undefined, joinsTaskOfRoom: true },
+  todo: { to: 'me', joinsTaskOfRoom: false },
+} as const satisfies Record<string, { to: 'me' | undefined; joinsTaskOfRoom: boolean }>;
+
+/** The draft's text goes once it is made. */
 export async function taskFromComposer(
   chat: Chat,
   text: string,
-  as: 'task' | 'todo' = 'task',
+  as: keyof typeof made = 'task',
   typed = draftOf(chat.id).text,
 ): Promise<void> {
   if (adding.has(chat.id)) return;
   adding.add(chat.id);
-  const quest = chat.task && as === 'task' ? chat.id : undefined;
+  const { to, joinsTaskOfRoom } = made[as];
+  const quest = chat.task && joinsTaskOfRoom ? chat.id : undefined;
   const { replyTo, attachments, pasted } = draftOf(chat.id);
   const files = attachments.filter(isStored);
   try {
@@ -30,8 +37,7 @@ export async function taskFromComposer(
       from: replyTo ? { message: replyTo } : { chat: chat.id },
       quest,
       pasted: holdsOthersWords(text, pasted) || undefined,
-      // A to-do is the person's own: a task would go to the team, or to whom they talk with.
-      to: as === 'todo' ? 'me' : undefined,
+      to,
     });
     const [task] = tasks;
     if (!task) throw new Error('Nothing in this text could be made a task.');
