@@ -34,7 +34,7 @@ test("a company's standard reaches its agents whatever line it begins with", asy
   for (const text of ['Be brief.', '# Our way\nBe brief.\n\n## My role\nHelp.', '# How I work\nBe brief.']) {
     services.promptTexts.saveCopy('standard', text);
     const how = standardHowIWork(services.promptTexts, 'worker', {});
-    expect(how).toMatch(/^# How I work\n[^]*Be brief\.$/);
+    expect(how).toMatch(/^# How I work\n.*Be brief\.$/s);
   }
 });
 
