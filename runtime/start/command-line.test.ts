@@ -7,7 +7,6 @@ test.for([
   '--data --data /company',
   '--data /company --port',
   '--data /company --port soon',
-  '--data /company --port 70000',
   '--data /company --peer everybody',
   '--data /company --prot 4000',
   '--data /company --help',

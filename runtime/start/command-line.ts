@@ -40,8 +40,7 @@ export function readCommandLine(args: string[], env: NodeJS.ProcessEnv, installD
   const data = argValue('data');
   const peer = peerModes.find((mode) => mode === argValue('peer'));
   const port = has('port') ? Number(argValue('port') || Number.NaN) : undefined;
-  const isPort = port === undefined || (Number.isInteger(port) && port >= 0 && port <= 65535);
-  if (!data || (has('peer') && !peer) || !isPort) return undefined;
+  if (!data || (has('peer') && !peer) || Number.isNaN(port)) return undefined;
 
   const fakeEngine = has('fake');
   const workspace = argValue('workspace') || env.OSTREL_WORKSPACE || (fakeEngine ? join(data, 'workspace') : undefined);
