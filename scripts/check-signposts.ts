@@ -3,13 +3,12 @@
  * called alike, or to a name that isn't where it says, or a text of the app people to settings that it doesn't have: what is
  * moved or renamed leaves its signposts behind.
  */
-import { execFileSync } from 'node:child_process';
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { projectDir } from './folders.ts';
+import { projectFiles } from './project-files.ts';
 
-const listed = execFileSync('git', ['ls-files', '-co', '--exclude-standard'], { cwd: projectDir, encoding: 'utf8' });
-const files = listed.split('\n').filter((file) => file && existsSync(join(projectDir, file)));
+const files = projectFiles();
 const read = (file: string) => readFileSync(join(projectDir, file), 'utf8');
 
 /** Files and folders by each piece of their path, since a signpost begins where its reader stands. */
