@@ -34,6 +34,12 @@ export function fsErrorData(thrown: unknown): ErrorData | undefined {
         code: 'forbidden',
         message: `${path ?? 'This path'} is on a read-only disk. Use a path in the workspace folder instead.`,
       };
+    case 'EBUSY':
+    case 'ETXTBSY':
+      return {
+        code: 'forbidden',
+        message: `Another program uses ${path ?? 'this path'}. Close it there, then try again.`,
+      };
     case 'EEXIST':
     case 'ENOTDIR':
       return {

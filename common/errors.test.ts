@@ -20,6 +20,10 @@ test.each([
     { code: 'not_found', message: 'No file or folder at /a. Check the path and its spelling.' },
   ],
   [
+    systemError({ code: 'EBUSY', path: 'C:\\a.xlsx' }),
+    { code: 'forbidden', message: 'Another program uses C:\\a.xlsx. Close it there, then try again.' },
+  ],
+  [
     systemError({ code: 'EROFS' }),
     { code: 'forbidden', message: 'This path is on a read-only disk. Use a path in the workspace folder instead.' },
   ],

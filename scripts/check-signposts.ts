@@ -1,6 +1,6 @@
 /**
  * Fails where a page of `docs/` or a comment sends its reader to a file that isn't there, or a page to a name that no
- * code has: what is moved or renamed leaves its signposts behind.
+ * code has, or a text of the app people to settings that it doesn't have: what is moved or renamed leaves its signposts behind.
  */
 import { execFileSync } from 'node:child_process';
 import { existsSync, readFileSync } from 'node:fs';
@@ -40,6 +40,23 @@ for (const page of files.filter((name) => /^(?:docs\/.*|README)\.md$/.test(name)
     if (!places.has(path)) lost.add(`${page}: ${path}`);
   for (const [, name = ''] of text.matchAll(/`([a-z][\w.]*[a-z\d])(?:\([^`]*\))?`/gi))
     if (!places.has(name) && !name.split('.').every((word) => words.has(word))) lost.add(`${page}: ${name}`);
+}
+
+const pages = [...read('app/ui/settings/settings-pages.ts').matchAll(/^ {2}(\w+): \{\n +title: '([^']+)'/gm)];
+const isPage = (said: string) => pages.some(([, id, title]) => said === id || said === title);
+/** Claude and OpenAI have these, and agents and people are sent there, too. */
+const elsewhere = ['Billing', 'Organization'];
+const spoken = files.filter((name) =>
+  /^(?:app|common|desktop|resources|runtime)\/.*(?<!\.test)\.(?:tsx?|md)$/.test(name),
+);
+const labels = spoken.flatMap((name) => (/^(?:app|common)\//.test(name) ? read(name).replace(/ › .*/g, '') : []));
+for (const file of spoken) {
+  const text = read(file);
+  for (const [place, id = ''] of text.matchAll(/#\/settings\/(\w+)/g)) if (!isPage(id)) lost.add(`${file}: ${place}`);
+  // What stands behind another program's name is in its settings.
+  for (const [place, page = '', row] of text.matchAll(/(?<!› )Settings › ([A-Z]\w+)(?: › ([A-Z][\w ]*\w))?/g))
+    if (!elsewhere.includes(page) && !(isPage(page) && (!row || labels.some((label) => label.includes(row)))))
+      lost.add(`${file}: ${place}`);
 }
 
 if (lost.size > 0) {

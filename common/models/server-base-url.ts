@@ -31,3 +31,8 @@ export function isNearbyUrl(address: string): boolean {
 export function isLoopbackUrl(address: string): boolean {
   return loopbackHosts.includes(tryParseUrl(address)?.hostname ?? '');
 }
+
+/** The computer on which a server in this network runs, unless it is this PC. */
+export function serverElsewhere({ baseUrl = '' }: { baseUrl?: string }): string | undefined {
+  return isLoopbackUrl(baseUrl) ? undefined : tryParseUrl(baseUrl)?.hostname;
+}

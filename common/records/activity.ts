@@ -56,6 +56,8 @@ export interface HeldWork {
   until?: number;
   /** Of the model service that does not answer. */
   name?: string;
+  /** The computer on which it should run, unless that is this PC. */
+  host?: string;
   /** How many agents are at work. */
   count?: number;
   offer?: OtherModelOffer;

@@ -4,6 +4,6 @@ export function presentTexts(candidates: (string | false | undefined)[]): string
 }
 
 /** "Ada, Ben and Cleo" */
-export function listText(texts: readonly string[]): string {
-  return presentTexts([texts.slice(0, -1).join(', '), texts.at(-1)]).join(' and ');
+export function listText(texts: readonly string[], last: 'and' | 'or' = 'and'): string {
+  return presentTexts([texts.slice(0, -1).join(', '), texts.at(-1)]).join(` ${last} `);
 }

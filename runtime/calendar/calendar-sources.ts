@@ -93,6 +93,7 @@ export class CalendarSources {
       log,
       providers: this.#providers,
       mirror: this.#reader,
+      canSignIn: (kind) => this.signIns[kind].whyNot === undefined,
       needsReconnect,
       resync: (id) => void this.#reader.read(id, 'reply', true),
     });

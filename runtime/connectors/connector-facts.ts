@@ -78,6 +78,11 @@ export function signInHint(connector: Connector, reason = ''): string {
   return factsOf(connector).signInHint(connector, reason);
 }
 
+/** Whether the app's own sign-in gives it access. */
+export function signsIn(connector: Connector): connector is HttpConnector {
+  return connector.transport === 'http' && !hasOwnAuthorization(connector);
+}
+
 /** Other spellings of an address lead to the same server. */
 function pageOf(address: string): string {
   const url = tryParseUrl(address);

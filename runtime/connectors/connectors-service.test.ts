@@ -429,7 +429,8 @@ test('only the newest connection of a mailbox tells of its mail, and only while 
   played.answer = async () => {
     throw new LoginsSpent('Stopped.');
   };
-  await call('app.shop.add');
+  // From now on nothing tries it by itself.
+  expect((await call('app.shop.add')).text).toMatch(/Stopped\. Check (?!.*by itself).*then apps\.reconnect/);
   expect(() => current.onNewMail?.({ count: 1 })).toThrow('The mailbox is not connected.');
   expect(played.news).toEqual([]);
 });

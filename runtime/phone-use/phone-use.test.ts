@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs';
+import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { ownPageMark } from '../../common/desktop/own-page.ts';
@@ -263,6 +263,17 @@ test('only a phone’s own app offers a phone', async () => {
     await expect(callMethod(services, 'phoneUse.attach', {}, caller)).rejects.toThrow('Only the phone app itself');
 });
 
+test('adb is there as soon as it was installed', async () => {
+  const folder = standInPrograms({});
+  const { call, attach } = await withPhoneApp({}, { PATH: folder, OSTREL_ADB: '' });
+  attach({ on: false });
+  expect((await call('phone.devices')).text).toContain('adb is not installed here');
+  writeFileSync(join(folder, 'adb'), '#!/bin/sh\n[ "$1" != version ] || echo Android Debug Bridge version 1.0.41\n', {
+    mode: 0o755,
+  });
+  expect((await call('phone.devices')).text).toMatch(/^No phone is connected\. /);
+});
+
 test('a phone is paired by its code, which no other program can read', async () => {
   const folder = standInPrograms({
     adb: `echo "$*" >> "$(/usr/bin/dirname "$0")/args"
@@ -271,7 +282,8 @@ case "$1" in
   pair) read code; [ "$code" = 123456 ] && echo "Successfully paired to $2 [guid=adb-X]" || echo 'Failed: Wrong password' ;;
   mdns) printf 'List of services\\nadb-X\\t_adb-tls-connect._tcp.\\t10.0.0.7:4711\\nadb-Y _adb-tls-pairing._tcp 10.0.0.8:4712\\n' ;;
   connect) echo "connected to $2" ;;
-  devices) printf 'List of devices attached\\n10.0.0.7:4711 device model:Pixel_7 transport_id:1\\n' ;;
+  devices) printf 'List of devices attached\\n10.0.0.7:4711 device model:Pixel_7 transport_id:1\\nR58M device\\n' ;;
+  -s) echo "error: device '$2' not found" >&2; exit 1 ;;
 esac`,
   });
   const { call } = await withPhoneApp({}, { PATH: folder, OSTREL_ADB: '', ADB_SERVER_SOCKET: 'tcp:10.0.0.1:5037' });
@@ -283,4 +295,9 @@ esac`,
   const listed = (await call('phone.devices')).text.split('\n');
   expect(listed.slice(-2)).toEqual(['Nearby:', expect.stringMatching(/^- 10\.0\.0\.8:4712 · pairing dialog open/)]);
   expect(readFileSync(join(folder, 'args'), 'utf8') + JSON.stringify(call.items())).not.toMatch(/123.?456/);
+  for (const [serial, advice] of [
+    ['10.0.0.7:4711', 'Reconnect wireless debugging.'],
+    ['R58M', 'Plug its cable in again.'],
+  ])
+    expect((await call('phone.key', { serial, key: 'volume_up' })).text).toContain(advice);
 });

@@ -102,6 +102,10 @@ test.each<[Partial<Parameters<typeof modelTrouble>[0]>, RegExp | undefined, stri
   [{ held }, /It starts by itself when one can\.$/, 'Set up a model'],
   [{ held: { ...held, cause: 'paid', until: inAnHour } }, /paid use is off\. Next try today 13:00\.$/, 'Allow'],
   [{ held: { ...held, cause: 'notRunning', name: 'Ollama' } }, /^Ollama is not running on the PC\. Start Ollama/],
+  [
+    { held: { ...held, cause: 'notRunning', name: 'Ollama', host: '10.0.0.7' } },
+    /^Ollama does not answer at 10\.0\.0\.7\. /,
+  ],
   [{ held: { ...held, cause: 'keyRefused', name: 'OpenAI' } }, /OpenAI refuses the API key\.$/, 'Enter a new key'],
   [{ accounts: [cooling] }, /used up until today 13:00$/, 'Use another account'],
   [{ accounts: [cooling, key] }, undefined],

@@ -7,6 +7,7 @@ import { modelFetch } from '../../net/outgoing/model-fetch.ts';
 import type { Services } from '../../services.ts';
 import type { CalendarSourceRepo } from '../sources/calendar-source-repo.ts';
 import { storeSource } from '../sources/calendar-source-repo.ts';
+import { notStored } from '../texts.ts';
 import { emailAddressOf } from '../who/calendar-who.ts';
 import { type DavState, keptCalendars, readDavState } from './dav-account.ts';
 import { CalDavClient } from './dav-client.ts';
@@ -82,11 +83,7 @@ export async function changeCaldavPassword(
 
 async function changePassword({ secrets }: Services, { secretId = '' }: CalendarSource, value: string): Promise<void> {
   const stored = secrets.store.secret(secretId);
-  if (!stored)
-    throw new OstrelError(
-      'not_found',
-      'The calendar sign-in is no longer stored. Remove the calendar and add it again.',
-    );
+  if (!stored) throw notStored('sign-in');
   await secrets.save({ id: secretId, label: stored.label, kind: stored.kind, value });
 }
 

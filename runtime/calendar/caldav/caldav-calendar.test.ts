@@ -143,6 +143,17 @@ test.each([
   expect(await services.calendarSources.meetings.put('human', meeting, 'anyhow')).toMatchObject({ tellsOthers });
 });
 
+test.each([
+  [401, 'refused the user name or app password'],
+  [403, 'does not let Tamsel change this calendar'],
+])('a write that meets HTTP %i %s', async (status, reason) => {
+  const { services, play, account } = await connected();
+  await services.calendarSources.addCaldav(account, 'human');
+  play.fault = (response) => response.writeHead(status).end();
+  const meeting = { title: 'Plan', startAt: 0, endAt: 1 };
+  await expect(services.calendarSources.meetings.put('human', meeting, 'anyhow')).rejects.toThrow(reason);
+});
+
 test('an answer says that its comment did not go along', async () => {
   const { services, play, pages, account } = await connected();
   const { calendar, calendarSources } = services;

@@ -6,6 +6,7 @@ import type { CalendarSource } from '../../../common/records/calendar-source.ts'
 import { firstChars } from '../../../common/text/cut-text.ts';
 import { modelFetch } from '../../net/outgoing/model-fetch.ts';
 import type { Services } from '../../services.ts';
+import { storedAccess } from '../texts.ts';
 import { CalDavClient, type DavAnswer, type DavRequest, davError } from './dav-client.ts';
 import { calendarToWrite, type DavCalendar, listCalendars } from './discover-caldav.ts';
 
@@ -66,22 +67,13 @@ export class DavAccount {
     private readonly client: CalDavClient,
   ) {}
 
-  static async open(
-    { secrets, outside }: Services,
-    { secretId }: CalendarSource,
-    state: DavState,
-  ): Promise<DavAccount> {
+  static async open(services: Services, { secretId }: CalendarSource, state: DavState): Promise<DavAccount> {
     const { server, user } = state;
     if (!server || !user || !secretId) {
       throw new OstrelError('not_found', 'The CalDAV account is incomplete. Remove the calendar and add it again.');
     }
-    const password = await secrets.use(secretId, 'system', new URL(server).hostname).catch(() => {
-      throw new OstrelError(
-        'not_found',
-        'The calendar sign-in is no longer stored. Remove the calendar and add it again.',
-      );
-    });
-    return new DavAccount(state, new CalDavClient(modelFetch(outside), { user, password, server }));
+    const password = await storedAccess(services, secretId, 'sign-in', new URL(server).hostname);
+    return new DavAccount(state, new CalDavClient(modelFetch(services.outside), { user, password, server }));
   }
 
   /**
@@ -146,7 +138,7 @@ export function keptCalendars(
 function checkWrite(answer: DavAnswer): DavAnswer {
   const { status } = answer;
   if (status >= 200 && status < 300) return answer;
-  if (status !== 401 && status !== 403) throw davError(status, 'The entry');
+  if (status !== 403) throw davError(status, 'The entry');
   throw new OstrelError('forbidden', 'The calendar server does not let Tamsel change this calendar.');
 }
 

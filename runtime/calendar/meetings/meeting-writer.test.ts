@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import type { SignInKind } from '../../../common/connectors/calendar-kinds.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import type { CalendarEntry, TimeSpan } from '../../../common/records/calendar-entry.ts';
 import type { CalendarSource } from '../../../common/records/calendar-source.ts';
@@ -21,7 +22,11 @@ function source(id: string, more: Partial<CalendarSource> = {}): CalendarSource 
 }
 
 /** Mirrors what the provider wrote as the runtime does. */
-async function writerWith(sources: CalendarSource[], provider: Partial<CalendarProvider> = {}) {
+async function writerWith(
+  sources: CalendarSource[],
+  provider: Partial<CalendarProvider> = {},
+  canSignIn: (kind: SignInKind) => boolean = () => true,
+) {
   const { db, log } = await testServices();
   const entries = new CalendarRepo(db);
   const [needsReconnect, resync] = [vi.fn(), vi.fn()];
@@ -35,6 +40,7 @@ async function writerWith(sources: CalendarSource[], provider: Partial<CalendarP
   const writer = new MeetingWriter({
     entries,
     log,
+    canSignIn,
     needsReconnect,
     resync,
     sources: {
@@ -69,6 +75,12 @@ test.each<[string, CalendarSource[], string]>([
   const { writer } = await writerWith(sources);
   expect(writer.writer('human')).toEqual({ reason: expect.stringContaining(reason) });
   await expect(writer.put('human', meeting, 'anyhow')).rejects.toThrow(reason);
+});
+
+test('only what can be connected here is advised', async () => {
+  const { writer } = await writerWith([], {}, (kind) => kind === 'microsoft');
+  const advice = 'Connect Microsoft or iCloud first: calendar.connect with microsoft or caldav.';
+  expect(writer.writer('human')).toEqual({ reason: expect.stringContaining(advice) });
 });
 
 test('a meeting goes checked to the first calendar that can, and shows here at once', async () => {

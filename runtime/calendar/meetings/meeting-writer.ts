@@ -1,4 +1,4 @@
-import type { CalendarKind } from '../../../common/connectors/calendar-kinds.ts';
+import type { CalendarKind, SignInKind } from '../../../common/connectors/calendar-kinds.ts';
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import type { CalendarEntry } from '../../../common/records/calendar-entry.ts';
 import { localSource } from '../../../common/records/calendar-entry.ts';
@@ -30,6 +30,7 @@ interface MeetingWriterParts {
   mirror: { change(source: CalendarSource, upserts: ProviderEntry[], removals: string[]): unknown };
   providers: Partial<Record<CalendarKind, CalendarProvider>>;
   log: Log;
+  canSignIn(kind: SignInKind): boolean;
   /** Marks the source for a new sign-in. */
   needsReconnect(sourceId: string): void;
   /** Starts a forced read. */
@@ -66,7 +67,8 @@ export class MeetingWriter {
   whyNot(source: CalendarSource): string | undefined {
     const provider = this.parts.providers[source.kind];
     if (!provider) return `${kindLabel(source.kind)} is a kind of calendar this version does not know.`;
-    if (!provider.put) return `${kindLabel(source.kind)} is read only (added by link). ${connectHint}`;
+    if (!provider.put)
+      return `${kindLabel(source.kind)} is read only (added by link). ${connectHint(this.parts.canSignIn)}`;
     return source.status === 'reconnect' ? signInExpired(source.kind).message : provider.cannotWrite?.(source);
   }
 
@@ -78,7 +80,9 @@ export class MeetingWriter {
     const closest = sources.find(({ kind }) => kind !== 'ics') ?? sources[0];
     if (closest) return { reason: this.whyNot(closest) ?? '' };
     if (sourceId) return { reason: 'No connected calendar with this id (calendar.connect list shows them).' };
-    return { reason: `No calendar connected on this PC can take appointments yet. ${connectHint}` };
+    return {
+      reason: `No calendar connected on this PC can take appointments yet. ${connectHint(this.parts.canSignIn)}`,
+    };
   }
 
   async put(ownerId: string, input: MeetingInput, look: LookAgain, sourceId?: string): Promise<Written<CalendarEntry>> {

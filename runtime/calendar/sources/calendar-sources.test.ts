@@ -75,6 +75,14 @@ test('the mirror follows its calendar, and an unchanged one writes and tells not
   expect([shown(), events, services.secrets.list(), stood]).toMatchObject([[], ['-'], [], [{ id: source.id }]]);
 });
 
+test('a link that this PC cannot read any more is told apart from one that is gone', async () => {
+  const { services, sync } = await linked('Training');
+  services.db.run("UPDATE secrets SET cipher = x'00'");
+  expect(await sync()).toMatchObject({ status: 'error', error: expect.stringContaining('Re-enter its value') });
+  services.db.run('DELETE FROM secrets');
+  expect(await sync()).toMatchObject({ error: expect.stringContaining('Remove the calendar and add it again.') });
+});
+
 test('calendars are read before hours are offered or booked, and those that cannot be are named', async () => {
   const { feed, calendarSources, services } = await linked('Training');
   const span = { startAt: Date.parse('2026-03-03T12:00:00Z'), kind: 'event' } as const;

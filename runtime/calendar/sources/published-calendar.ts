@@ -1,4 +1,4 @@
-import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
+import { throwBadRequest } from '../../../common/errors.ts';
 import { isPersonId } from '../../../common/ids.ts';
 import type { CalendarSource } from '../../../common/records/calendar-source.ts';
 import { publicFetch } from '../../net/outgoing/public-fetch.ts';
@@ -7,6 +7,7 @@ import type { Services } from '../../services.ts';
 import type { CalendarProvider, ReadResult, ReadWindow } from '../calendar-provider.ts';
 import { calendarLink, fetchIcsFeed } from '../ics/fetch-ics-feed.ts';
 import { icsOccurrences } from '../ics/ics-occurrences.ts';
+import { storedAccess } from '../texts.ts';
 import type { CalendarMirror } from './calendar-mirror.ts';
 import type { CalendarSourceRepo } from './calendar-source-repo.ts';
 import { storeSource } from './calendar-source-repo.ts';
@@ -17,11 +18,7 @@ export class PublishedCalendar implements CalendarProvider {
   constructor(private readonly services: Services) {}
 
   async read({ secretId, ownerId }: CalendarSource, window: ReadWindow, zone: string): Promise<ReadResult> {
-    const link = secretId && (await this.services.secrets.use(secretId, 'system').catch(() => undefined));
-    if (!link) {
-      const text = 'The calendar link is no longer stored. Remove the calendar and add it again.';
-      throw new OstrelError('not_found', text);
-    }
+    const link = await storedAccess(this.services, secretId, 'link');
     const { occurrences } = await icsOccurrences(await fetchIcsFeed(linkFetch(ownerId), link), { ...window, zone });
     return { full: occurrences };
   }

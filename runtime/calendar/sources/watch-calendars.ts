@@ -1,3 +1,4 @@
+import { calendarKindFacts } from '../../../common/connectors/calendar-kinds.ts';
 import { isPersonId } from '../../../common/ids.ts';
 import type { CalendarSource } from '../../../common/records/calendar-source.ts';
 import type { ConnectionWatch } from '../../connectors/stopped/connection-watch.ts';
@@ -28,8 +29,17 @@ export function watchCalendars({
   };
 }
 
-function workOf({ label, error, ownerId }: CalendarSource) {
-  const remedy = 'What it shows may be old. Connect it again in [Settings › Calendar](#/settings/calendar).';
-  const todo = personTodo({ title: `Connect the calendar ${label} again`, why: error, remedy });
+const place = '[Settings › Calendar](#/settings/calendar)';
+/** For one that fails day after day, by what the person has to connect it with. */
+const remedies = {
+  'sign-in': `If that goes on, remove it in ${place}, and connect it anew.`,
+  password: `If its password is another one now, press "Change password" in ${place}.`,
+  link: `If its link is another one now, remove it in ${place}, and add it with the new one.`,
+};
+
+function workOf({ kind, label, status, error, ownerId }: CalendarSource) {
+  const remedy = status === 'reconnect' ? `Press "Connect again" in ${place}.` : remedies[calendarKindFacts(kind).by];
+  const title = `Connect the calendar ${label} again`;
+  const todo = personTodo({ title, why: error, remedy: `What it shows may be old. ${remedy}` });
   return isPersonId(ownerId) ? { ...todo, assigneeId: ownerId } : todo;
 }

@@ -70,7 +70,7 @@ async function open(
       },
     } as Partial<CalendarSources['meetings']> as CalendarSources['meetings'],
     addCaldav: async (one) => ({ ...dav, label: JSON.stringify(one) }),
-    signIns: { google: { whyNot: 'Google sign-in has no app here.' } } as CalendarSources['signIns'],
+    signIns: { google: { whyNot: 'Google sign-in has no app here.' }, microsoft: {} } as CalendarSources['signIns'],
   };
   const company = await danasCompany({ calendarSources: sources as CalendarSources });
   const { services, mara } = company;
@@ -247,7 +247,7 @@ test.each<[JsonObject, string]>([
   [{ action: 'create', title: 'x', start: '2026-03-04T09:00', end: '8:30' }, 'end must be after start.'],
   [
     { action: 'create', title: 'x', start: '+1h', online: 'meet' },
-    'None of the connected calendars that can write can make a Meet link',
+    'None of the connected calendars that can write can make a Meet link. Put a link instead: online "<URL>" (a Zoom, Webex or Jitsi link from the person\'s connected app or personal meeting link).',
   ],
   [
     { action: 'create', title: 'x', start: '+1h', online: 'any', calendar: 'dav' },

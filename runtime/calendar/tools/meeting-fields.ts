@@ -1,4 +1,4 @@
-import type { MeetingKind } from '../../../common/connectors/calendar-kinds.ts';
+import { calendarKinds, type MeetingKind, signInKinds } from '../../../common/connectors/calendar-kinds.ts';
 import { throwBadRequest } from '../../../common/errors.ts';
 import type { ReadOf } from '../../../common/fields/fields.ts';
 import { is } from '../../../common/fields/is.ts';
@@ -218,7 +218,12 @@ export function calendarMaking({ calendarSources }: Services, kind: WantedKind, 
     .find((one) => (!sourceId || one.id === sourceId) && makes(one, kind) && !calendarSources.whyNot(one.id));
   if (source) return source;
   const who = sourceId ? 'This calendar cannot' : 'None of the connected calendars that can write can';
-  const other = sourceId ? '' : ', or calendar.connect adds a Google or Microsoft calendar';
+  const addable = signInKinds
+    .filter((one) => kind === 'any' || calendarKinds[one].online === kind)
+    .filter((one) => calendarSources.signIns[one].whyNot === undefined)
+    .map((one) => calendarKinds[one].account);
+  const other =
+    sourceId || addable.length === 0 ? '' : `, or calendar.connect adds a ${listText(addable, 'or')} calendar`;
   return throwBadRequest(
     `${who} make ${kindWords[kind]}. Put a link instead: online "<URL>" (a Zoom, Webex or Jitsi link from the person's connected app or personal meeting link)${other}.`,
   );

@@ -5,24 +5,28 @@ import { plainSnippet } from '../../../common/text/plain-text.ts';
 import { ReconnectNeeded } from '../../outside/reconnect-needed.ts';
 import type { Services } from '../../services.ts';
 import { errorResult, type ToolCallResult } from '../../tools/tool-result.ts';
+import { signsIn } from '../connector-facts.ts';
 import { McpAuthRequired, McpProtocolError, McpTransportError, OAuthUnsupported } from '../mcp/mcp-errors.ts';
 import type { AppTool } from './app-tool.ts';
 
-interface FailedCall {
-  /** The app's name. */
-  app: string;
+interface FailedCall extends Pick<AppTool, 'app' | 'connector'> {
   /** The call may have done something, unless its failure says otherwise. */
   mayHaveActed: boolean;
   wasStopped: boolean;
 }
 
-export function signInText(app: string): string {
+export function signInText({ app, connector }: Pick<AppTool, 'app' | 'connector'>): string {
+  if (!signsIn(connector))
+    return `${app} needs a key that it takes: it goes into its entry in <data>/connectors (skill connect-apps).`;
   return `${app} needs a sign-in or a key: put the key into its entry in <data>/connectors (skill connect-apps), or start the sign-in with apps.reconnect {"id":"<id>"} and ask the person to finish it in the browser.`;
 }
 
-export function appCallFailure(error: unknown, { app, mayHaveActed, wasStopped }: FailedCall): ToolCallResult {
+export function appCallFailure(
+  error: unknown,
+  { app, connector, mayHaveActed, wasStopped }: FailedCall,
+): ToolCallResult {
   if (error instanceof McpAuthRequired || error instanceof ReconnectNeeded || error instanceof OAuthUnsupported) {
-    return failed(signInText(app));
+    return failed(signInText({ app, connector }));
   }
   if (error instanceof McpProtocolError) {
     const words = plainSnippet(error.message, 200);

@@ -62,12 +62,15 @@ function callFailure(tool: AppTool, error: unknown, { signal }: ToolContext): To
   const { app, connector, mayAct, priceText } = tool;
   if (error instanceof ConnectorChanged) return failed(error.message);
   if (error instanceof ReconnectNeeded && connectorHas(connector, 'password')) {
+    // It was refused so often that only the person can help.
+    const needsPerson = tool.host.state(connector.id)?.status === 'signin' && appStatusText(tool);
+    if (needsPerson) return failed(needsPerson);
     const reason = plainSnippet(error.message, 200).replace(/[.\s]+$/, '') || 'The mail server refused the login';
     return failed(
       `${app}: ${reason}. Tamsel tries the login again by itself in a few minutes; apps.reconnect {"id":"${connector.id}"} tries now. If it keeps failing, check "user" and "password" in mail.json.`,
     );
   }
-  const result = appCallFailure(error, { app, mayHaveActed: mayAct, wasStopped: signal.aborted });
+  const result = appCallFailure(error, { app, connector, mayHaveActed: mayAct, wasStopped: signal.aborted });
   const charged = result.effect?.status === 'unknown' && priceText;
   return withLine(result, charged ? `It may have been charged (${priceText}); nothing is booked.` : undefined);
 }
@@ -92,7 +95,7 @@ function appStatusText({ app, connector, host }: AppTool): string | undefined {
         const reason = plainSnippet(error ?? signInHint(current), 400);
         return `${app}: ${reason} It is "user" and "password" in mail.json; then apps.reconnect {"id":"${current.id}"} logs in again.`;
       }
-      return error ? `${signInText(app)} (${plainSnippet(error, 160)})` : signInText(app);
+      return `${signInText({ app, connector: current })}${error ? ` (${plainSnippet(error, 160)})` : ''}`;
     default:
       return undefined;
   }

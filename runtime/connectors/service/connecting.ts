@@ -1,10 +1,9 @@
 import { OstrelError } from '../../../common/errors.ts';
 import { ReconnectNeeded } from '../../outside/reconnect-needed.ts';
 import type { Services } from '../../services.ts';
-import type { Connector, HttpConnector } from '../../storage/connectors/connector.ts';
-import { signInHint } from '../connector-facts.ts';
+import type { HttpConnector } from '../../storage/connectors/connector.ts';
+import { signInHint, signsIn } from '../connector-facts.ts';
 import { McpAuthRequired, McpTransportError, OAuthUnsupported } from '../mcp/mcp-errors.ts';
-import { hasOwnAuthorization } from '../pool/build-target.ts';
 import type { ConnectionSlots } from '../pool/connection-slots.ts';
 import type { AppSignIn, StartedSignIn } from '../sign-in/app-sign-in.ts';
 import { AppNotAllowed } from './app-consent.ts';
@@ -172,11 +171,6 @@ export class Connecting {
     item.renewed = false;
     await this.attempt(item, { afterSignIn: true });
   }
-}
-
-/** Whether the app's own sign-in gives it access. */
-function signsIn(connector: Connector): connector is HttpConnector {
-  return connector.transport === 'http' && !hasOwnAuthorization(connector);
 }
 
 export function errorName(error: unknown): string {

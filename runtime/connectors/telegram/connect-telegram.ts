@@ -21,12 +21,13 @@ export interface NewTelegramBridge extends GivenToken {
   externalChatId: string;
 }
 
+/** A bridge that stopped until somebody acts is connected again by this: it keeps what waits to go out. */
 export async function connectTelegram(telegram: TelegramBridge, given: NewTelegramBridge): Promise<BridgeView> {
   const { services, api, store, states, signal } = telegram;
   const { secrets, clock, log } = services;
   const { conversationId } = given;
   const externalChatId = given.externalChatId.trim();
-  checkFree(telegram, conversationId, externalChatId);
+  findStopped(telegram, conversationId, externalChatId);
   if (!telegramChatIdPattern.test(externalChatId)) {
     rejectParam('externalChatId', 'a Telegram chat id or @channel name');
   }
@@ -37,7 +38,13 @@ export async function connectTelegram(telegram: TelegramBridge, given: NewTelegr
   // A stored bridge of the same bot knows where reading goes on.
   await telegram.resumed;
   // The checks took time.
-  checkFree(telegram, conversationId, externalChatId);
+  const stopped = findStopped(telegram, conversationId, externalChatId);
+  if (stopped) {
+    store.setSecret([stopped.id], secretId);
+    states.sent(stopped.id);
+    await telegram.tryAgain(stopped.id);
+    return bridgeView(telegram.require(stopped.id));
+  }
 
   const now = clock.now();
   const id = newId('br', now);
@@ -52,14 +59,20 @@ export async function connectTelegram(telegram: TelegramBridge, given: NewTelegr
   return bridgeView(telegram.require(id));
 }
 
-function checkFree({ services, store, kind, signal }: TelegramBridge, conversationId: string, chatId: string): void {
+/** The two chats' own bridge, where it works no more. One that does is not connected twice. */
+function findStopped(
+  { services, store, states, kind, signal }: TelegramBridge,
+  conversationId: string,
+  chatId: string,
+): Bridge | undefined {
   services.chats.require(conversationId);
   if (signal.aborted) throwUnavailable('Chat bridges are shutting down.');
   const isThatChat = (bridge: Bridge) =>
     bridge.kind === kind && bridge.externalChatId.toLowerCase() === chatId.toLowerCase();
-  if (store.list(conversationId).some(isThatChat)) {
+  const known = store.list(conversationId).find(isThatChat);
+  if (known && !states.needsPerson(known.id))
     throw new OstrelError('conflict', 'This chat is already linked to that Telegram chat.');
-  }
+  return known;
 }
 
 /** The bot behind the token, from Telegram itself. */

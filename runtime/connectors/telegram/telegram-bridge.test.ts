@@ -283,6 +283,18 @@ test('a renewed token takes the place of the old one for every chat of the bot, 
   await work();
 });
 
+test('a stopped chat is connected again with a new token, and what waited goes out', async () => {
+  const { telegram, bridges, connect, say, chatId } = await telegramCompany();
+  const { id } = await connect(dana.id);
+  telegram.token = telegram.token.replace('fake', 'next');
+  telegram.writes(dana, 'Ends the poll');
+  await expect.poll(() => bridges.require(id).error).toContain('Connect again with a new token.');
+  say(chatId, 'Said meanwhile');
+  expect((await connect(dana.id)).id).toBe(id);
+  await expect.poll(() => telegram.textsTo(dana.id)).toEqual(['CEO: Said meanwhile']);
+  await expect(connect(dana.id)).rejects.toThrow('already linked');
+});
+
 test('a key that the vault does not take is masked, and the line still arrives', async () => {
   const { services, telegram, connect, lines } = await telegramCompany();
   await connect(dana.id);

@@ -26,7 +26,7 @@ export function telegramConnectTool(telegram: TelegramBridge): ToolDefinition {
   return defineTool({
     name: 'telegram.connect',
     description:
-      'Mirrors a chat to Telegram through a bot (skill telegram-setup). Without externalChatId it takes the newest private chat that wrote to the bot, and that sender speaks there as the person.',
+      'Mirrors a chat to Telegram through a bot (skill telegram-setup). Without externalChatId it takes the private chat of the one person who wrote to the bot, and they speak there as the person.',
     fields,
     category: 'communicate',
     does: 'sends',

@@ -62,7 +62,7 @@ function reconnectResult({ id, name, status, tools, error }: ConnectedApp) {
         `${label} waits for the person to finish the sign-in. Its page is open in the browser of this PC, and Settings › Apps opens it again.`,
       );
     case 'connecting':
-      return textResult(`${label} is connecting; apps.list or a call of its tools shows the result.`);
+      return textResult(`${label} is connecting; ot call apps.list or a call of its tools shows the result.`);
     default:
       return errorResult(`${label} is still not connected (${status})${error ? `: ${error}` : '.'}`);
   }

@@ -21,7 +21,7 @@ export const places = {
   scheduled: { label: 'Settings › Scheduled', route: '#/settings/scheduled' },
   calendar: { label: 'Settings › Calendar', route: '#/settings/calendar' },
   team: { label: 'Team', route: '#/team' },
-  folder: { label: 'the data folder', route: '#/settings/general' },
+  folder: { label: 'the data folder (Settings › About)', route: '#/settings/about' },
 } as const;
 
 export interface LeftThing {
@@ -36,7 +36,7 @@ const skill: FileKind = (_, [name]) => (name ? { name: `the skill ${name}`, plac
 /** By the folder in which it lies. */
 export const leftFiles: Record<(typeof sharedTops)[number], FileKind | 'orders nobody' | 'an app'> = {
   prompts: (_, path) => ({ name: `the text “${stemOf(path)}”`, place: 'texts' }),
-  modes: (_, path) => ({ name: `the mode “${stemOf(path)}”`, place: 'folder' }),
+  modes: (_, path) => ({ name: `the mode “${stemOf(path)}”`, place: 'skills' }),
   agents: ({ agents }, [agentId = '', file = '']) => {
     const isOrder = file === agentFiles.system || file === 'prompts';
     const agent = isOrder ? agents.get(agentId) : undefined;

@@ -69,7 +69,8 @@ test('the owner hears what a stolen phone wrote that is obeyed, and where it is 
   const [told] = removing(services, phone);
   for (const name of ['the text “language”', 'the mode “thief”', 'the agent Eve', 'the planned line “Pay!”'])
     expect(told).toContain(name);
-  for (const place of ['Settings › AI', 'Team', 'Settings › Scheduled']) expect(told).toContain(place);
+  for (const place of ['Settings › AI', 'Team', 'Settings › Scheduled', 'Settings › Skills'])
+    expect(told).toContain(place);
   stop();
 });
 

@@ -52,6 +52,17 @@ test('silence costs no request, and whoever says their own name alone is heard',
   expect(provider.posts).toHaveLength(1);
 });
 
+test.each([
+  [503, true],
+  [400, false],
+])('a recording that met HTTP %i is heard again by itself: %s', async (status, again) => {
+  const { services, service, record } = await hearingCompany();
+  (await service()).answer(transcriptions, { status });
+  expect(hearingRetryable(await services.stt.hearFile((await record()).id, asFile).catch((error) => error))).toBe(
+    again,
+  );
+});
+
 test.each<[string, MediaAnswer, boolean]>([
   ['rejected the account', { status: 401 }, false],
   ['limit was reached', { status: 429 }, false],

@@ -21,8 +21,12 @@ export interface AdbResult extends Omit<ProgramResult, 'stdout'> {
   stdout: string;
 }
 
-const missingText =
-  'adb (Android platform tools) is not installed on this PC. Install "Android SDK Platform-Tools" (winget install Google.PlatformTools – skill phone-adb) and put adb on the PATH.';
+const installs: Partial<Record<NodeJS.Platform, string>> = {
+  win32: 'winget install Google.PlatformTools',
+  darwin: 'brew install --cask android-platform-tools',
+};
+export const adbInstall = installs[process.platform] ?? 'apt install adb';
+const missingText = `adb (Android platform tools) is not installed on this PC. Install "Android SDK Platform-Tools" (${adbInstall} – skill phone-adb) and put adb on the PATH.`;
 const usualBytes = 4 * 1024 * 1024;
 
 interface Program {
@@ -69,7 +73,8 @@ export class Adb {
       throw acts ? mayHaveRun(error) : error;
     });
     if (result.code !== 0 && !(allowFailure && result.code !== undefined)) {
-      throw acts ? mayHaveRun(failure(result)) : failure(result);
+      const failed = failure(result, args[0] === '-s' ? args[1] : undefined);
+      throw acts ? mayHaveRun(failed) : failed;
     }
     return { ...result, bytes: stdout, stdout: stdout.toString() };
   }
@@ -100,7 +105,7 @@ export class Adb {
   async #find(): Promise<Program | undefined> {
     const { finder, outside } = this.services;
     if (outside.env.OSTREL_ADB === 'none') return undefined;
-    const named = await finder.find('adb').catch(() => undefined);
+    const named = await finder.find('adb', { force: true }).catch(() => undefined);
     for (const path of [...(named ? [named.command] : []), ...adbPlaces(outside)]) {
       const isThere = await access(path).then(
         () => true,
@@ -130,7 +135,7 @@ function mayHaveRun(error: unknown): unknown {
   return new OstrelError('unknown_effect', `${error.message} ${look}`);
 }
 
-function failure({ code, stderr }: Pick<ProgramResult, 'code' | 'stderr'>): OstrelError {
+function failure({ code, stderr }: Pick<ProgramResult, 'code' | 'stderr'>, serial?: string): OstrelError {
   const tail = lastChars(stderr.trim().split(/\r?\n/).slice(-2).join(' '), 300);
   if (code === undefined) return new OstrelError('timeout', 'The phone did not answer in time.');
   const says = (text: string) => new OstrelError('unavailable', text, { details: { reachable: false } });
@@ -138,7 +143,13 @@ function failure({ code, stderr }: Pick<ProgramResult, 'code' | 'stderr'>): Ostr
     return says('The phone has not allowed this PC yet: unlock it and accept the "Allow USB debugging" prompt.');
   }
   if (/device offline|no devices|not found/i.test(tail)) {
-    return says(`The phone is not reachable (${tail}). Reconnect wireless debugging.`);
+    return says(`The phone is not reachable (${tail}). ${wayBack(serial)}`);
   }
   throwUnavailable(tail ? `adb failed: ${tail.replace(/\.$/, '')}.` : 'adb failed.');
+}
+
+/** A phone on wireless debugging goes by its address, or by the name that it announces. */
+function wayBack(serial = ':'): string {
+  if (serial.startsWith('emulator-')) return 'Start the emulator again.';
+  return /:|\._tcp/.test(serial) ? 'Reconnect wireless debugging.' : 'Plug its cable in again.';
 }

@@ -23,6 +23,7 @@ const localInUseText = 'A copy already uses this local filename.';
 const onItsWayText = 'A copy to this place on the phone is still running.';
 const existsText = 'The PC destination already exists. Choose a new name.';
 const changedText = 'The PC source file changed during the copy.';
+const otherFileText = 'The file on the phone has changed since the copy broke off. The same copy again begins anew.';
 
 export interface PhoneCopy {
   action: 'pull' | 'push';
@@ -78,6 +79,7 @@ class Transfer {
   #size?: number;
   #position = 0;
   #isAsked = false;
+  #isAnswered = false;
 
   constructor(private readonly copy: Transferred) {
     const { local, path } = copy;
@@ -106,7 +108,7 @@ class Transfer {
       throw new OstrelError(error.code, this.#stoppedText(error, file), { details: error.details });
     } finally {
       // Of a phone that has not answered, nothing says that the copy can't go on.
-      const isKept = outcome === 'paused' || (this.#size === undefined && file.held > 0);
+      const isKept = outcome === 'paused' || (!this.#isAnswered && file.held > 0);
       await file.close(isKept).catch(() => {});
       const closing = { action: outcome === 'paused' ? 'pause' : 'abort', path, id: this.#id };
       if (this.#isAsked && outcome !== 'done') void this.copy.send(closing, { isClosing: true }).catch(() => {});
@@ -117,7 +119,10 @@ class Transfer {
     const { action, path, send, signal } = this.copy;
     const offer = action === 'pull' ? { offset: file.held } : { size: file.held, resume: this.#key };
     this.#isAsked = true;
-    const { size, offset } = readStart(await send({ action, path, id: this.#id, ...offer }));
+    const answer = fileAnswer(await send({ action, path, id: this.#id, ...offer }));
+    this.#isAnswered = true;
+    if (action === 'pull' && Number(answer.size) < file.held) throw new OstrelError('conflict', otherFileText);
+    const { size, offset } = readStart(answer);
     if (action === 'pull' ? offset !== file.held : size !== file.held) unexpected();
     this.#size = size;
     // What has arrived counts for the digest too.

@@ -76,6 +76,16 @@ test('a copy that is cut again and again arrives whole, each way', async () => {
   expect(readdirSync(local('.')).sort()).toEqual(['in.bin', 'out.bin']);
 });
 
+test('a copy of a file that was cut short on the phone meanwhile begins anew', async () => {
+  const { files, local, copy } = await withFiles();
+  files.cutAfter = 2;
+  await copy('pull', 'in.bin');
+  files.held = Buffer.from('short');
+  expect((await copy('pull', 'in.bin')).text).toMatch(/has changed.*begins anew/);
+  expect((await copy('pull', 'in.bin')).text).toContain('"bytes":5');
+  expect(readFileSync(local('in.bin'), 'utf8')).toBe('short');
+});
+
 test('a phone that goes away, and another one that links, cost a copy nothing', async () => {
   const { services, attach, call, files, local, copy, phone } = await withFiles();
   const answer = phone.answers.files as (step: { action: string; offset: number }) => object;

@@ -1,14 +1,14 @@
 import { is } from '../../../common/fields/is.ts';
 import { defineTool } from '../../tools/define-tool.ts';
 import { textResult } from '../../tools/tool-result.ts';
+import { adbInstall } from '../adb/adb.ts';
 import { isReady } from '../adb/adb-devices.ts';
 import type { NearbyPhone } from '../adb/wireless.ts';
 import { appTransport } from '../app/phone-app-driver.ts';
 import type { PhoneDevice } from '../phone-records.ts';
 import { ofPhone, pcOf, phoneEffect } from './tool-parts.ts';
 
-const noPhone =
-  "No phone is connected: the Tamsel app on the person's phone is not connected to this PC right now, and adb is not installed here (skill phone-access for the app; skill phone-adb: winget install Google.PlatformTools).";
+const noPhone = `No phone is connected: the Tamsel app on the person's phone is not connected to this PC right now, and adb is not installed here (skill phone-access for the app; skill phone-adb: ${adbInstall}).`;
 const noneListed =
   "No phone is connected. The person's phone joins with the Tamsel app (skill phone-access); another one with wireless debugging (skill phone-adb, then phone.pair).";
 

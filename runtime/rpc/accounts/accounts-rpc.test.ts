@@ -112,10 +112,21 @@ test("what lets money go or a login travel is the person's own click", async () 
 test("a plan's API credits are handed to the manager once", async () => {
   const services = await testServices();
   services.agents.ensureSeed();
-  const { id } = services.accounts.save(anAccount({ provider: 'claude', auth: 'cli', plan: 'Max' }));
+  const { id } = services.accounts.save(anAccount({ provider: 'claude', auth: 'cli', plan: 'Max', label: "Ada's" }));
   const first = await callMethod(services, 'accounts.setupCredits', { id });
   expect(await callMethod(services, 'accounts.setupCredits', { id })).toEqual(first);
-  expect(services.tasks.require(first.taskId).notes?.split('\n')).toHaveLength(6);
+  const notes = services.tasks.require(first.taskId).notes ?? '';
+  expect(notes.split('\n')).toHaveLength(6);
+
+  // The agent can do as it reads there.
+  services.settings.update({ security: { mode: 'trust' } });
+  const key = await services.secrets.save({ label: 'Key', kind: 'api_key', value: 'sk-ant-made-up-0123456789' });
+  const [add, switchOn] = [...notes.matchAll(/ot call (accounts\.\w+) '([^']*)'/g)];
+  const call = (command: RegExpMatchArray | undefined, id: string) =>
+    callMethod(services, command?.[1] ?? '', JSON.parse((command?.[2] ?? '').replace(/<[^>]*>/, id)), agent);
+  const added = (await call(add, key.id)) as { id: string; label: string };
+  expect(added.label).toBe("Ada's · API credits");
+  expect(await call(switchOn, added.id)).toMatchObject({ provider: 'anthropic', credits: true });
 });
 
 test("a plan's API key stays its own when the plan is renamed, unless two plans are called so", async () => {

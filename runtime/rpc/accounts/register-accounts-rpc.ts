@@ -189,6 +189,9 @@ function creditNotes(account: Account, plan: string): string {
   const who = account.email ?? `the account of the plan "${plan}"`;
   const createKey =
     'create a key named "Tamsel" on the API keys page of the Console (https://console.anthropic.com/settings/keys)';
+  const key = { provider: 'anthropic', label: `${plan} · API credits`, apiKey: 'secret://<its id>' };
+  // A shell would take an apostrophe for the end.
+  const params = JSON.stringify(key).replaceAll("'", '\\u0027');
   return [
     credits
       ? `Please set up the monthly API credits of my Claude plan "${plan}" in Tamsel, so the team goes on with them once the plan runs out.`
@@ -198,7 +201,7 @@ function creditNotes(account: Account, plan: string): string {
       : `To do so, ${createKey}.`,
     `Before every step that cannot be undone ${credits ? '("Link organization", creating the key)' : '(creating the key)'}, check that this to-do is still open (tasks.list) and that the web app and the Console are signed in as ${who}. When the to-do is no longer open or another account is signed in, stop and ask me instead of going on.`,
     `Store the key straight from the page into the secrets catalog with browser.save_secret, so its value never appears in plain text. Sign in with the stored login of ${who} and the 2FA code from the authenticator app on my phone; if no such login is stored, ask me rather than using another account.`,
-    `Then add it: accounts.add {provider: "anthropic", label: "${plan} · API credits", apiKey: "secret://<its id>"}${credits ? ', and switch on its plan credits (accounts.update {credits: true})' : ''}.`,
+    `Then add it: ot call accounts.add '${params}'${credits ? `, and switch on its plan credits: ot call accounts.update '{"id":"<its id>","credits":true}'` : ''}.`,
     'Only a step only I can do becomes a short to-do for me, with what you already tried.',
   ].join('\n');
 }

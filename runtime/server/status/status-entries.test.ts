@@ -34,6 +34,19 @@ test.for<[string, StatusFacts, (string | RegExp)[]]>([
     ],
   ],
   [
+    'a plan that was signed out, and a key that is refused',
+    {
+      engines: [
+        { name: 'a', state: 'needs_login' },
+        { name: 'b', state: 'needs_login', byKey: true },
+      ],
+    },
+    [
+      /^needs you – .*a: sign-in lapsed – accounts\.sign_in/,
+      /^needs you – .*b: its key is refused – .*Settings › Models$/,
+    ],
+  ],
+  [
     'an account that is down beside one at its limit',
     {
       engines: [
@@ -82,11 +95,33 @@ test.for<[string, StatusFacts, (string | RegExp)[]]>([
     ['needs you – Connectors: Mail ada@example.com: error – x ok – Disk: fine'],
   ],
   [
+    'what gives an app its access, by its kind',
+    {
+      apps: [
+        { ...app, name: 'Notes', transport: 'http', status: 'signin' },
+        { ...app, name: 'Shop', status: 'signin' },
+        { ...app, name: 'Help', transport: 'stdio', status: 'signin', waits: { key: 'k', asks: 'Runs help' } },
+      ],
+    },
+    [
+      'needs you – Connectors: Notes: needs a sign-in – apps.reconnect opens it',
+      'needs you – Connectors: Shop: its login was refused – the person changes the password in Settings › Apps',
+      'needs you – Connectors: Help: waits until the person allows it in Settings › Apps',
+    ],
+  ],
+  [
     'bridges and check-ins',
-    { bridges: ['connected', 'error', 'connected'], checkIns: { open: [], stuck: ['Ben'] } },
+    {
+      bridges: [
+        { status: 'connected' },
+        { status: 'error', error: 'Telegram is not reachable. Retrying.' },
+        { status: 'connected' },
+      ],
+      checkIns: { open: [], stuck: ['Ben'] },
+    },
     [
       'ok – Chat bridges: 2 bridges connected',
-      /^needs you – .*1 bridge in error/,
+      'needs you – Chat bridges: 1 bridge in error – Telegram is not reachable. Retrying.',
       /^waits – Check-ins: 1 stuck \(Ben\) – /,
     ],
   ],
@@ -102,7 +137,7 @@ test('the summary names the first thing that is wrong and counts the others', ()
   expect(summary({ boot, retries: 1 })).toBe(summary({ boot }));
   const missing = { boot, retries: 1, voice: 'missing' } as const;
   expect(summary(missing)).toMatch(/^System: needs you – Voice: .* \(details: S\.md\)$/);
-  expect(summary({ ...missing, bridges: ['error'] })).toContain('(+1 more; details: S.md)');
+  expect(summary({ ...missing, bridges: [{ status: 'error' }] })).toContain('(+1 more; details: S.md)');
 });
 
 test('the file ends with the recent problems', () => {

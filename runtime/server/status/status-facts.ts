@@ -2,7 +2,9 @@ import { attempt } from '../../../common/attempt.ts';
 import type { RelayState } from '../../../common/devices/relay-state.ts';
 import { isOutOfReach } from '../../../common/models/accounts/blocked.ts';
 import { accountHoldText } from '../../../common/models/accounts/hold-text.ts';
+import { serverElsewhere } from '../../../common/models/server-base-url.ts';
 import type { AccountState } from '../../../common/records/account.ts';
+import type { Bridge } from '../../../common/records/bridge.ts';
 import { cleanName } from '../../../common/text/clean-name.ts';
 import { deviceStatusLines, syncStatusLine } from '../../devices/device-status.ts';
 import { listPhones } from '../../devices/phones/list-phones.ts';
@@ -17,10 +19,16 @@ export interface EngineFact {
   name: string;
   state: AccountState;
   /** A service on the web that cannot be reached. */
+  /** It has no page to sign in on. */
+  byKey?: boolean;
   away?: boolean;
+  /** Where its server runs, unless on this PC. */
+  host?: string;
   hold?: string;
   why?: string;
 }
+
+export type BridgeFact = Pick<Bridge, 'status' | 'error'>;
 
 export interface SettingsFact {
   held: string[];
@@ -48,7 +56,7 @@ export function gatherFacts(services: Services, meeting: RelayState | undefined,
     meeting,
     phones: attempt(() => listPhones(services)),
     apps: attempt(() => services.apps.list()),
-    bridges: attempt(() => new BridgeStore(services.db).list().map(({ status }) => status)),
+    bridges: attempt((): BridgeFact[] => new BridgeStore(services.db).list()),
     voice: attempt(() => services.stt.state()),
     settings: attempt(() => settingsFact(services)),
     files: openFileProblems.list(),
@@ -70,7 +78,9 @@ function engineFacts(services: Services): EngineFact[] {
     .map((account) => ({
       name: cleanName(account.label, account.email),
       state: account.state,
+      byKey: account.auth !== 'cli',
       away: isOutOfReach(account),
+      host: serverElsewhere(account),
       hold: accountHoldText(account, services.clock.now(), personZone(services)),
       why: account.checkMessage,
     }));

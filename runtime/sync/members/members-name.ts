@@ -49,8 +49,9 @@ export function shareMembersName(services: Needs): () => void {
           title: `The company still calls you ${renamed.was}`,
           body:
             error.code === 'conflict'
-              ? `Somebody there goes by ${renamed.name} already. Add a surname or an initial in Settings.`
-              : `${renamed.name} is no name that it can take. Choose another one in Settings.`,
+              ? `Somebody there goes by ${renamed.name} already. Add a surname or an initial in Settings › General.`
+              : `${renamed.name} is no name that it can take. Choose another one in Settings › General.`,
+          route: '#/settings/general',
           tag: 'name',
         },
       );

@@ -4,6 +4,7 @@ import { accountReady, coolingState, isOutOfReach, lacksCredit } from '../../../
 import { isPaidUseOffError } from '../../../common/models/accounts/paid-use.ts';
 import { runnableAccounts } from '../../../common/models/accounts/runnable-accounts.ts';
 import { isLocalProvider, providerName } from '../../../common/models/providers.ts';
+import { serverElsewhere } from '../../../common/models/server-base-url.ts';
 import type { Account } from '../../../common/records/account.ts';
 import type { HeldWork } from '../../../common/records/activity.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
@@ -28,7 +29,11 @@ export function noRouteOf({ accounts, clock }: Services, error: ErrorData): NoRo
   });
 }
 
-function causeOf(error: ErrorData, runnable: readonly Account[], now: number): Pick<NoRoute, 'cause' | 'name'> {
+function causeOf(
+  error: ErrorData,
+  runnable: readonly Account[],
+  now: number,
+): Pick<NoRoute, 'cause' | 'name' | 'host'> {
   if (isPaidUseOffError(error)) return { cause: 'paid' };
   // It names the model, and what that lacks; another account's trouble is no reason.
   if (error.details?.bound) return { cause: 'chosen' };
@@ -36,7 +41,9 @@ function causeOf(error: ErrorData, runnable: readonly Account[], now: number): P
   const silent = runnable.find(({ state }) => state === 'unreachable');
   if (silent) {
     const name = isLocalProvider(silent.provider) ? providerName(silent.provider) : silent.label;
-    return { cause: isOutOfReach(silent) ? 'offline' : 'notRunning', name };
+    return isOutOfReach(silent)
+      ? { cause: 'offline', name }
+      : { cause: 'notRunning', name, host: serverElsewhere(silent) };
   }
   // One that is known to be broken rests too, and waiting does not mend it.
   const blocks = runnable.filter(accountReady).flatMap((account) => coolingState(account, now) ?? []);

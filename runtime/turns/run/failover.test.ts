@@ -8,6 +8,7 @@ import { callMethod } from '../../../tests/support/call-method.ts';
 import { settled, testTurns } from '../../../tests/support/test-turns.ts';
 import type { EngineRequest, EngineResult } from '../../engines/contract/engine-request.ts';
 import { anAccount } from '../../models/accounts/account.test-support.ts';
+import { noRouteOf } from '../route/no-route.ts';
 import { RouteChooser } from '../route/route-chooser.ts';
 
 const minute = minuteMs;
@@ -249,6 +250,16 @@ test('work that only a check can free has the account checked, and not again and
   await pass(minute);
   await services.catalog.flush();
   expect((await next()).text).toContain('Hello');
+});
+
+test.each([
+  ['127.0.0.1', undefined],
+  ['10.0.0.7', '10.0.0.7'],
+])('a silent server at %s is to be started on %s', async (address, host) => {
+  const baseUrl = `http://${address}:11434/v1`;
+  const { services } = await withAccounts({ provider: 'ollama', auth: 'local', baseUrl, state: 'unreachable' });
+  const { cause, ...more } = noRouteOf(services, { code: 'unavailable', message: 'No.' });
+  expect([cause, more.host]).toEqual(['notRunning', host]);
 });
 
 test('a plan whose reading ran out with its window is read again before its work is held', async () => {

@@ -55,12 +55,12 @@ export function modelTrouble({
 
 type HeldNotice = ModelTrouble | undefined;
 
-function heldTrouble({ cause, name, until = 0 }: HeldWork, now: number): HeldNotice {
+function heldTrouble({ cause, name, host, until = 0 }: HeldWork, now: number): HeldNotice {
   const nextTry = until > now ? ` Next try ${comingTime(until, now)}.` : '';
   const notices: Record<HeldCause, HeldNotice> = {
     offline: { text: `${name} cannot be reached – work starts again by itself when the network is back.` },
     notRunning: {
-      text: `${name} ${pcText('is not running on this PC')}. Start ${name} – your work goes on by itself.`,
+      text: `${name} ${host ? `does not answer at ${host}` : pcText('is not running on this PC')}. Start ${name} – your work goes on by itself.`,
     },
     chosen: { text: 'Work is waiting for the model that you chose.' },
     resting: { text: `The model is slow or busy – work starts again by itself.${nextTry}` },

@@ -23,7 +23,7 @@ export class SignInAfterRestart {
 
   constructor(
     private readonly services: Pick<Services, 'secrets' | 'kv' | 'log' | 'clock' | 'supervisor'>,
-    private readonly broker: Pick<DesktopBroker, 'reachable' | 'connect'>,
+    private readonly broker: Pick<DesktopBroker, 'reachable' | 'connect' | 'setupNote'>,
   ) {}
 
   config(): SignInConfig | undefined {
@@ -95,8 +95,11 @@ export class SignInAfterRestart {
 
   #checkBroker(): void {
     if (this.broker.reachable()) return;
+    const note = this.broker.setupNote();
     throwUnavailable(
-      'The desktop broker is not installed on this PC, so Tamsel cannot sign in after a restart here (Windows only; the broker comes with the app and asks Windows once for a Yes).',
+      note
+        ? `Tamsel cannot sign in after a restart here. ${note}`
+        : 'The desktop broker is not installed on this PC, so Tamsel cannot sign in after a restart here (Windows only; the broker comes with the app and asks Windows once for a Yes).',
     );
   }
 }

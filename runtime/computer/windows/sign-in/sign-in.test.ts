@@ -55,6 +55,15 @@ test('an agent turns the sign-in on with the stored password, and the copy follo
   signIn.stop();
 });
 
+test('where the person put the broker off, the refusal says how it is set up', async () => {
+  const { services } = await testCompany();
+  const broker = new DesktopBroker(services, 'win32');
+  const signIn = new SignInAfterRestart(services, broker);
+  await expect(signIn.status()).rejects.toThrow('asks Windows once');
+  broker.noteSetup({ state: 'later', script: '' });
+  await expect(signIn.status()).rejects.toThrow(/the person chose Later.*sets it up.*Settings › General/);
+});
+
 const minute = 60_000;
 
 test.each([

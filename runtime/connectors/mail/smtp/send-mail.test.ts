@@ -76,6 +76,11 @@ test.each<[string, SmtpAnswers, { name: string; message: string; sent?: boolean 
     { name: 'SmtpError', message: 'The mail server refused the recipient a@x.de, b@müller.de (SMTP 550).' },
   ],
   [
+    'a recipient whose mailbox is full',
+    { RCPT: '552 5.2.2 full' },
+    { name: 'SmtpError', message: 'The mail server refused the recipient a@x.de, b@müller.de (SMTP 552).' },
+  ],
+  [
     'a refused message',
     { '.': '554 spam' },
     {

@@ -167,8 +167,9 @@ export class SmtpError extends Error {
 function smtpErrorText(code: number, stage: SmtpStage, recipients = ''): string {
   if (code === 421) return 'The mail server is not available right now – try again later.';
   if (code >= 450 && code <= 459) return 'The mail server could not take the message right now – try again later.';
-  if (code === 552 || code === 523) return 'The message is too large for the mail server.';
+  // Of a recipient, 552 says that their mailbox is full.
   if (stage === 'rcpt') return `The mail server refused the recipient ${recipients} (SMTP ${code}).`;
+  if (code === 552 || code === 523) return 'The message is too large for the mail server.';
   if (stage === 'from') {
     return `The mail server refused the sender address (SMTP ${code}) – it must be the mailbox's own address.`;
   }

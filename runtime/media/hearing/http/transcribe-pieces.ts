@@ -108,6 +108,11 @@ function statusError(status: number): OstrelError {
     const text = 'The transcription provider rejected the account. Reconnect it in Settings › Models.';
     return new OstrelError('unavailable', text, { details: { status } });
   }
+  // It may take the same audio later.
+  if (status >= 500) {
+    const text = `The transcription service has a fault right now (HTTP ${status}). Try again later.`;
+    return new OstrelError('unavailable', text);
+  }
   return status === 429
     ? new OstrelError('rate_limited', 'The transcription provider limit was reached. Try again later.')
     : new OstrelError(

@@ -37,7 +37,7 @@ const failures: [string, RouteCase, object][] = [
   ['many troubles', { accounts: {
       plan: { coolingUntil: now + 10 * minuteMs }, key: { enabled: false }, pc: { state: 'unreachable' },
       a: { state: 'error', checkMessage: 'No credit.' }, ...Object.fromEntries([...'bcde'].map((id) => [id, { state: 'needs_login' }])) } },
-    { message: 'Plan paused until 09:10 · b, c, d +1 signed out · a failing: No credit · PC not running · +1 more', retryAfterMs: 10 * minuteMs }],
+    { message: 'Plan paused until 09:10 · b, c, d +1 with a refused key · a failing: No credit · PC not running · +1 more', retryAfterMs: 10 * minuteMs }],
 ];
 
 test.each(failures)('no route with %s', async (_, given, error) => {

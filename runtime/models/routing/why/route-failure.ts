@@ -27,6 +27,7 @@ const maxLabels = 3;
 const problemOrder = [
   'not reachable',
   'signed out',
+  'with a refused key',
   'without credit',
   'at its spending limit',
   'failing',
@@ -125,7 +126,7 @@ function problemOf(account: Account): Trouble | undefined {
     place: [1, problemOrder.indexOf(word)],
   });
   if (!enabled || state === 'disabled') return problem('switched off');
-  if (state === 'needs_login') return problem('signed out');
+  if (state === 'needs_login') return problem(account.auth === 'cli' ? 'signed out' : 'with a refused key');
   if (state === 'error') return problem('failing', checkMessage?.replace(/\.$/, ''));
   if (isOutOfReach(account)) return problem('not reachable');
   if (state === 'cooling' && lacksCredit(account)) return problem(creditWords(account, '').state);

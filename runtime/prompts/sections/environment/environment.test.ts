@@ -54,7 +54,8 @@ test('the live section counts the usable accounts, and names a full disk and who
     anAccount({ id: 'a', provider: 'codex' }),
     anAccount({ id: 'b', provider: 'codex' }),
     anAccount({ id: 'c', provider: 'openai', enabled: false }),
-    anAccount({ id: 'd', provider: 'claude', label: 'Work · dana@example.com', state: 'needs_login' }),
+    anAccount({ id: 'd', provider: 'claude', auth: 'cli', label: 'Work · dana@example.com', state: 'needs_login' }),
+    anAccount({ id: 'e', provider: 'openai', label: 'Shop', state: 'needs_login' }),
   ];
   services.accounts.list = () => accounts;
   const lines = (gib: number, ...tools: string[]) =>
@@ -63,7 +64,7 @@ test('the live section counts the usable accounts, and names a full disk and who
       .slice(2);
   expect(lines(5.3)).toEqual([
     'Engines connected in this Tamsel system: Codex (2 accounts).',
-    'Accounts needing sign-in: Work (claude).',
+    'Accounts needing sign-in: Work (claude). Refused keys: Shop – the person enters others in Settings › Models.',
   ]);
   expect(lines(1.96, 'accounts.sign_in').join('\n')).toMatch(
     /only 1\.9 GB free.*Work \(claude, d\) – accounts\.sign_in starts/s,

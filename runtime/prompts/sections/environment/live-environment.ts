@@ -63,11 +63,17 @@ function enginesLine(accounts: Account[]): string {
 }
 
 function signInLine(accounts: Account[], canSignIn: boolean): string {
-  const names = accounts
-    .filter(({ enabled, state }) => enabled && state === 'needs_login')
+  const refused = accounts.filter(({ enabled, state }) => enabled && state === 'needs_login');
+  const plans = refused
+    .filter(({ auth }) => auth === 'cli')
     .map(({ label, email, provider, id }) => `${cleanName(label, email)} (${provider}${canSignIn ? `, ${id}` : ''})`);
+  // No page gives these their access back.
+  const keys = refused.filter(({ auth }) => auth !== 'cli').map(({ label }) => cleanName(label));
   const how = canSignIn ? ' – accounts.sign_in starts the official sign-in' : '';
-  return names.length > 0 ? `Accounts needing sign-in: ${firstOf(names, 3)}${how}.` : '';
+  return presentTexts([
+    plans.length > 0 && `Accounts needing sign-in: ${firstOf(plans, 3)}${how}.`,
+    keys.length > 0 && `Refused keys: ${firstOf(keys, 3)} – the person enters others in Settings › Models.`,
+  ]).join(' ');
 }
 
 /** "a, b +3 more" */

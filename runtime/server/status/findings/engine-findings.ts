@@ -17,8 +17,12 @@ export function engineFindings(accounts: EngineFact[]): Finding[] {
   return groupFindings(problems, fine, (names) => `${names} signed in`);
 }
 
-function accountProblem({ name, state, away, hold, why }: EngineFact, othersRun: boolean): Finding | undefined {
+function accountProblem(
+  { name, state, byKey, away, host, hold, why }: EngineFact,
+  othersRun: boolean,
+): Finding | undefined {
   if (state === 'needs_login') {
+    if (byKey) return ['needs you', `${name}: its key is refused – the person enters another one in Settings › Models`];
     return ['needs you', `${name}: sign-in lapsed – accounts.sign_in starts it, the person finishes it`];
   }
   if (state === 'error') {
@@ -29,7 +33,7 @@ function accountProblem({ name, state, away, hold, why }: EngineFact, othersRun:
   }
   if (away) return ['waits', `${name}: not reachable – it returns by itself`];
   if (state === 'unreachable') {
-    const down = `${name}: not running on this PC`;
+    const down = `${name}: ${host ? `no answer from ${host}` : 'not running on this PC'}`;
     return othersRun
       ? ['fallback', `${down} – the other accounts take its turns; it returns by itself once it answers`]
       : ['needs you', `${down} and no other account runs – the person starts it`];

@@ -1,3 +1,4 @@
+import { transports } from '../../../../common/connectors/transports.ts';
 import type { RelayState } from '../../../../common/devices/relay-state.ts';
 import { appName, type ConnectedApp } from '../../../../common/records/connected-app.ts';
 import { mebibyte } from '../../../../common/sizes.ts';
@@ -5,6 +6,7 @@ import { cleanName } from '../../../../common/text/clean-name.ts';
 import { countOf, cutText } from '../../../../common/text/cut-text.ts';
 import type { ReachablePhone } from '../../../devices/phones/list-phones.ts';
 import { type Finding, groupFindings, type StatusWord } from '../../../storage/status-entry.ts';
+import type { BridgeFact } from '../status-facts.ts';
 
 const overShareText =
   'through its tunnel today – past 25 % of its daily budget per device (256 MB); a phone goes direct when it reaches an address of a device (same network, or the peer port open on the router), and past the budget a tunnel closes until 00:00 UTC';
@@ -12,7 +14,7 @@ const overShareText =
 const bridgeStates: [status: string, word: StatusWord, text: string][] = [
   ['connected', 'ok', 'connected'],
   ['connecting', 'waits', 'connecting'],
-  ['error', 'needs you', 'in error – app.status and the log name the reason'],
+  ['error', 'needs you', 'in error'],
 ];
 
 export function meetingFindings(state: RelayState): Finding[] {
@@ -63,15 +65,24 @@ function appProblem(app: ConnectedApp): Finding {
     case 'waiting':
       return ['needs you', `${name}: its sign-in page is open – the person finishes it there`];
     case 'signin':
-      return ['needs you', `${name}: needs a sign-in${error} – apps.reconnect opens it`];
+      return ['needs you', `${name}: ${accessOf(app, error)}`];
     default:
       return ['needs you', `${name}: error${error}`];
   }
 }
 
-export function bridgeFindings(statuses: string[]): Finding[] {
+function accessOf({ waits, transport }: ConnectedApp, error: string): string {
+  if (waits) return 'waits until the person allows it in Settings › Apps';
+  if (transports[transport].password)
+    return `its login was refused${error} – the person changes the password in Settings › Apps`;
+  return transport === 'http' ? `needs a sign-in${error} – apps.reconnect opens it` : `needs a key${error}`;
+}
+
+export function bridgeFindings(bridges: BridgeFact[]): Finding[] {
   return bridgeStates.flatMap(([status, word, text]): Finding[] => {
-    const count = statuses.filter((each) => each === status).length;
-    return count > 0 ? [[word, `${countOf(count, 'bridge')} ${text}`]] : [];
+    const found = bridges.filter((bridge) => bridge.status === status);
+    const reasons = [...new Set(found.flatMap(({ error }) => error ?? []))].join(' ');
+    const why = reasons && ` – ${cutText(reasons, 160)}`;
+    return found.length > 0 ? [[word, `${countOf(found.length, 'bridge')} ${text}${why}`]] : [];
   });
 }

@@ -7,6 +7,7 @@ import { fullWindowsReset } from '../../../../../common/models/accounts/usage-wi
 import { isCliProvider, ownHomeProvider } from '../../../../../common/models/coding-agents.ts';
 import { catalogueEntryOf, mayBeOwnServer } from '../../../../../common/models/provider-catalog.ts';
 import { isLocalProvider, providerName } from '../../../../../common/models/providers.ts';
+import { serverElsewhere } from '../../../../../common/models/server-base-url.ts';
 import type { Account, AccountHold, ResetOutcome } from '../../../../../common/records/account.ts';
 import type { CatalogModel } from '../../../../../common/records/catalog-model.ts';
 import { secretIdOf } from '../../../../../common/secrets/secret-handles.ts';
@@ -339,10 +340,9 @@ function hintLine(account: Account, service: string, { title, modelCount, now }:
   return parts.filter(Boolean).join(' · ');
 }
 
-/** Only the programs that the app knows are sure to be on this PC. */
 function unreachableText(account: Account, service: string): string {
   if (isOutOfReach(account)) return `${service} cannot be reached. This row turns Connected by itself once it can.`;
-  return isLocalProvider(account.provider)
+  return isLocalProvider(account.provider) && !serverElsewhere(account)
     ? `${service} ${pcText('is not running on this PC')}. Start ${service}, then this row turns Connected by itself.`
     : 'The server does not answer. Start it, then this row turns Connected by itself.';
 }
