@@ -171,8 +171,7 @@ export class Rings {
       if (state !== 'ringing' || !ring || !pcs.isThisPc(record.pc)) continue;
       if (chatId !== undefined && chatId !== row.conversationId) continue;
       const without = (ids: readonly string[] = []) => ids.filter((id) => id !== agentId);
-      if ((agentId ?? ring.by) === ring.by)
-        this.calls.rows.update(row.id, (now) => ({ ...now, endedAt: clock.now() }));
+      if ((agentId ?? ring.by) === ring.by) this.calls.rows.update(row.id, (now) => ({ ...now, endedAt: clock.now() }));
       else if (agentId && ring.also?.includes(agentId))
         this.calls.rows.update(row.id, ({ agents, ...now }) => ({
           ...now,

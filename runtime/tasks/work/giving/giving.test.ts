@@ -250,7 +250,9 @@ test.each([
   expect([status, assigneeId]).toEqual(['open', undefined]);
   expect(takeNotices()).toMatchObject([{ kind: 'todo', title: expect.stringMatching(/^Max: /) }]);
   const answer = { choice: 'once' };
-  expect(await refusalOf(() => tasks.answer({ taskId: request, answer, by: max }))).toMatchObject({ code: 'forbidden' });
+  expect(await refusalOf(() => tasks.answer({ taskId: request, answer, by: max }))).toMatchObject({
+    code: 'forbidden',
+  });
   expect(tasks.answer({ taskId: request, answer, by: humanId })).toMatchObject({ status: 'done' });
 });
 
