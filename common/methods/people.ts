@@ -1,6 +1,5 @@
 import { is } from '../fields/is.ts';
-import type { AuditEntry, Person } from '../records/person.ts';
-import { maxAuditEntries, personTitleMax } from '../records/person.ts';
+import { type AuditEntry, maxAuditEntries, type Person, personRoles, personTitleMax } from '../records/person.ts';
 import type { Pile } from '../records/pile.ts';
 import { maxPersonName } from '../written-limits.ts';
 import { also } from './devices.ts';
@@ -29,7 +28,7 @@ export const peopleMethods = {
       avatar: is.object<NonNullable<Person['avatar']>>().maybe(),
       managerId: is.text(128).orNull(),
       scopes: is.object<Partial<Person['scopes']>>().maybe(),
-      role: is.oneOf(['member', 'ceo']).maybe(),
+      role: is.oneOf(personRoles).maybe(),
     },
   ),
   'people.revoke': method<Person>().takes(

@@ -1,7 +1,7 @@
 import type { EachField } from '../columns.ts';
 import { defaultSecurity, type SecuritySettings } from '../security/security-settings.ts';
-import { defaultAi, defaultDay, partsAtOnceRange } from './defaults.ts';
 import type { AiSettings, DaySettings, RetentionDays, Settings } from './settings.ts';
+import { defaultAi, defaultDay, partsAtOnceRange } from './settings.ts';
 
 export function aiSettings(settings: Pick<Settings, 'ai'> | undefined): AiSettings {
   const { language, partsAtOnce = defaultAi.partsAtOnce } = settings?.ai ?? {};

@@ -237,7 +237,7 @@ describe('restarts and updates', () => {
     const here = { ok: true, status: 'current', message: 'm'.repeat(300) };
     expect([await update(), await update(self.id), await updateForPeer(services, 'on')]).toEqual([here, here, here]);
     expect([await update('on'), await update('old')]).toMatchObject([{ version: 'on' }, { version: 'old' }]);
-    expect(await update('off')).toBe('Desk is offline right now.');
+    expect(await update('off')).toMatch(/^Desk · no\. \d is offline right now\.$/);
     expect(await update(null)).toBe('Invalid parameter "device": expected an id.');
     for (const id of ['theirs', 'phone', 'none'])
       expect(await update(id)).toBe('That PC is not one of your linked PCs.');

@@ -153,7 +153,7 @@ export class Notifier {
 
   #tellBeyond(sent: SentNotice): void {
     const { devices, log, pcs } = this.services;
-    const notice = noticeElsewhere(sent, pcs.self()?.name);
+    const notice = noticeElsewhere(sent, pcs.nameOf());
     for (const channel of [...this.#channels, (each: SentNotice) => devices.relayNotice(each)]) {
       void guardedAsync(log, 'notification channel failed', () => channel(notice));
     }

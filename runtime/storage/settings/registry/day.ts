@@ -1,4 +1,4 @@
-import { defaultDay } from '../../../../common/settings/defaults.ts';
+import { defaultDay } from '../../../../common/settings/settings.ts';
 import { clockSetting, section, togetherFreely, toggle, wholeNumber } from './builders.ts';
 import { rejectSetting } from './definitions.ts';
 

@@ -1,10 +1,10 @@
 import { themes } from '../../../../common/settings/choices.ts';
+import { settingPatterns } from '../../../../common/settings/patterns.ts';
 import {
   defaultPreferences as defaults,
   sidebarWidthRange,
   workspaceWidthRange,
-} from '../../../../common/settings/defaults.ts';
-import { settingPatterns } from '../../../../common/settings/patterns.ts';
+} from '../../../../common/settings/settings.ts';
 import {
   alsoOverHttp,
   choice,
