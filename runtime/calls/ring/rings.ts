@@ -169,9 +169,9 @@ export class Rings {
   /** The rings that agents of this PC began, for whomever, or one of them, or that one for this chat. */
   endOwn({ agentId, chatId }: { agentId?: string; chatId?: string } = {}): void {
     const { clock, pcs } = this.services;
-    for (const { row, record, state } of [...this.#followed.values()]) {
+    for (const { row, record } of this.#allRinging()) {
       const { ring } = record;
-      if (state !== 'ringing' || !ring || !pcs.isThisPc(record.pc)) continue;
+      if (!ring || !pcs.isThisPc(record.pc)) continue;
       if (chatId !== undefined && chatId !== row.conversationId) continue;
       const without = (ids: readonly string[] = []) => ids.filter((id) => id !== agentId);
       if ((agentId ?? ring.by) === ring.by) this.calls.rows.update(row.id, (now) => ({ ...now, endedAt: clock.now() }));
