@@ -249,6 +249,7 @@ test.each([
   const { status, assigneeId } = tasks.require(request);
   expect([status, assigneeId]).toEqual(['open', undefined]);
   expect(takeNotices()).toMatchObject([{ kind: 'todo', title: expect.stringMatching(/^Max: /) }]);
+  expect(await refusalOf(() => tasks.undo(request, max))).toMatchObject({ code: 'not_found' });
   const answer = { choice: 'once' };
   expect(await refusalOf(() => tasks.answer({ taskId: request, answer, by: max }))).toMatchObject({
     code: 'forbidden',
