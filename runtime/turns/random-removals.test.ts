@@ -148,9 +148,8 @@ async function playRemovals(seed: number): Promise<void> {
     return texts;
   };
 
-  const often = 'say say sayTo ring answer answer answer remind remind pass urgent annSays annSays step allow newChat'.split(
-    ' ',
-  );
+  const often =
+    'say say sayTo ring answer answer answer remind remind pass urgent annSays annSays step allow newChat'.split(' ');
   const names = [...often, ...Object.keys(steps)];
   for (let n = 0; n < 100; n++) {
     const name = pick(names) ?? '';
