@@ -31,7 +31,7 @@ test('a key is refused, taken, revoked and limited, and is never seen again afte
   const { id } = added;
   const tried = () => runtime.call('accounts.try', { id });
   await accountOf(runtime, id).toMatchObject({ state: 'needs_login' });
-  await statusOf(runtime).toContain('Anthropic API: its key is refused');
+  await statusOf(runtime).toContain('Anthropic API: no working API key');
   expect(await tried()).toMatchObject({ reason: 'signed_out', message: 'The API key was not accepted' });
 
   server.keys = [key];

@@ -42,5 +42,10 @@ export function tombstoneOf(line: Pick<Message, 'kind' | 'meta'>): string | unde
   return typeof id === 'string' ? id : undefined;
 }
 
+/** A status line that tells how a task got on. Earlier versions had more such words. */
+export function isOfTask({ meta }: Pick<Message, 'meta'>): boolean | undefined {
+  return meta.status?.type.startsWith('task_');
+}
+
 /** Stands in a task's room in place of a quote that not everybody there may read. */
 export const quoteHiddenText = 'Asked in another chat – the words stay there.';

@@ -1,6 +1,5 @@
 import { is } from '../fields/is.ts';
-import type { AuditEntry, Person } from '../records/person.ts';
-import { maxAuditEntries, personTitleMax } from '../records/person.ts';
+import { type AuditEntry, maxAuditEntries, type Person, personRoles, personTitleMax } from '../records/person.ts';
 import type { Pile } from '../records/pile.ts';
 import { maxPersonName } from '../written-limits.ts';
 import { also } from './devices.ts';
@@ -18,6 +17,19 @@ export interface PersonChatRow {
   left?: true;
 }
 
+/** What the app itself keeps of a person. All else is changed by `people.save`. */
+type KeptByApp =
+  | 'status'
+  | 'owner'
+  | 'roleSince'
+  | 'asMember'
+  | 'createdAt'
+  | 'updatedAt'
+  | 'joinedAt'
+  | 'revokedAt'
+  | 'devices'
+  | 'fromEmployer';
+
 export const peopleMethods = {
   'people.list': reading<Person[]>().takes('Lists the people of the organisation, the owner first.'),
   'people.save': method<Person>().takesOnly(
@@ -29,8 +41,8 @@ export const peopleMethods = {
       avatar: is.object<NonNullable<Person['avatar']>>().maybe(),
       managerId: is.text(128).orNull(),
       scopes: is.object<Partial<Person['scopes']>>().maybe(),
-      role: is.oneOf(['member', 'ceo']).maybe(),
-    },
+      role: is.oneOf(personRoles).maybe(),
+    } satisfies Record<Exclude<keyof Person, KeptByApp>, unknown>,
   ),
   'people.revoke': method<Person>().takes(
     "Ends a person's access and hands back their chats, tasks and reports. With it go the devices in `also`.",

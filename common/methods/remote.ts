@@ -2,6 +2,7 @@ import type { RelayState } from '../devices/relay-state.ts';
 import { is } from '../fields/is.ts';
 import { rejectParam } from '../fields/params.ts';
 import type { OutgoingRequest, PairCode, PairingState } from '../records/pairing.ts';
+import { personRoles } from '../records/person.ts';
 import { maxDeviceName, maxPersonName } from '../written-limits.ts';
 import { type Ok, reading, repeatable } from './method.ts';
 
@@ -9,7 +10,7 @@ const newPerson = is.record({
   name: is.text(maxPersonName),
   title: is.text(80, { allowEmpty: true }).maybe(),
   managerId: is.text(80).maybe(),
-  role: is.oneOf(['member', 'ceo']).maybe(),
+  role: is.oneOf(personRoles).maybe(),
 });
 
 const requestId = is.text(40).map((id, key) => (/^rr_[0-9a-f]{16}$/.test(id) ? id : rejectParam(key, 'a request id')));

@@ -1,9 +1,10 @@
 import type { Agent } from '../records/agent.ts';
+import type { StatusType } from '../records/message.ts';
 import { countOf } from '../text/cut-text.ts';
 import { pauseOf } from './agent-pause.ts';
 
 /** The type of the status line that says that an agent cannot answer yet. */
-export const heldStatus = 'work_held';
+export const heldStatus = 'work_held' satisfies StatusType;
 
 /** What is known of a wait: the name of what it is about, how many it is about, and what the router has said. */
 interface WaitFacts {
@@ -41,7 +42,7 @@ const lineWaits = {
   offline: { why: ({ name }) => `${name} cannot be reached`, end: 'answers when the network is back' },
   notRunning: { why: ({ name }) => `${name} is not running`, end: 'answers once it is started' },
   resting: { why: () => 'The model is slow or busy', end: 'tries again by itself' },
-  keyRefused: { why: ({ name }) => `${name} refuses the API key`, end: 'answers once a new one is entered' },
+  keyRefused: { why: ({ name }) => `${name} has no working API key`, end: 'answers once a new one is entered' },
   noCredit: { why: ({ name }) => `The credit of ${name} is used up`, end: 'tried again when you write' },
   atCap: { why: ({ name }) => `${name} is at its spending limit`, end: 'tried again when you write' },
   paid: {

@@ -1,5 +1,6 @@
-import { boolToInt, eachField, intToBool, jsonObject, orNull, type Row, textOrUndefined, toJson } from '../columns.ts';
 import { dayMs } from '../time/durations.ts';
+import type { entryColumns } from './entry-columns.ts';
+import type { RecordOf } from './record-of.ts';
 
 /** So long does the calendar show a to-do that is done. */
 export const doneWithinMs = 60 * dayMs;
@@ -55,82 +56,6 @@ export const entryKinds = {
 export type EntryKind = keyof typeof entryKinds;
 
 /** An appointment, or a to-do with a time as the calendar shows it. */
-export interface CalendarEntry extends TimeSpan {
-  /** A to-do's entry has the id of its task. */
-  id: string;
-  /** The owner ("human"), a colleague, a room, or the agent whose to-do it is. */
-  ownerId: string;
-  kind: EntryKind;
-  taskId?: string;
-  title?: string;
-  notes?: string;
-  /** Start and end are local midnights. */
-  allDay?: true;
-  tz?: string;
-  /** "local", or the connected calendar that it comes from. */
-  sourceId: string;
-  externalId?: string;
-  etag?: string;
-  setBy: 'person' | 'agent' | 'sync';
-  state: 'planned' | 'done';
-  /** It mirrors an entry of a connected calendar. */
-  readOnly?: true;
-  meeting?: MeetingFacts;
-  createdBy: string;
-  rev: number;
-  createdAt: number;
-  updatedAt: number;
-}
+export interface CalendarEntry extends RecordOf<typeof entryColumns> {}
 
 export const localSource = 'local';
-
-export function entryFromRow(row: Row): CalendarEntry {
-  const meeting = jsonObject<MeetingFacts>(row.meeting);
-  return eachField<CalendarEntry>({
-    id: String(row.id),
-    ownerId: String(row.owner_id),
-    kind: Object.hasOwn(entryKinds, String(row.kind)) ? (row.kind as EntryKind) : 'event',
-    taskId: textOrUndefined(row.task_id),
-    title: textOrUndefined(row.title),
-    notes: textOrUndefined(row.notes),
-    startAt: Number(row.start_at),
-    endAt: Number(row.end_at),
-    allDay: intToBool(row.all_day) || undefined,
-    tz: textOrUndefined(row.tz) || undefined,
-    sourceId: String(row.source_id),
-    externalId: textOrUndefined(row.external_id) || undefined,
-    etag: textOrUndefined(row.etag) || undefined,
-    setBy: row.set_by as CalendarEntry['setBy'],
-    state: row.state as CalendarEntry['state'],
-    readOnly: intToBool(row.read_only) || undefined,
-    meeting: isEmpty(meeting) ? undefined : meeting,
-    createdBy: String(row.created_by),
-    rev: Number(row.rev),
-    createdAt: Number(row.created_at),
-    updatedAt: Number(row.updated_at),
-  });
-}
-
-/** The columns that may change after the entry was made. */
-export function entryColumns(entry: CalendarEntry): Record<string, string | number | null> {
-  return {
-    title: orNull(entry.title),
-    notes: orNull(entry.notes),
-    start_at: entry.startAt,
-    end_at: entry.endAt,
-    all_day: boolToInt(entry.allDay),
-    tz: orNull(entry.tz),
-    external_id: orNull(entry.externalId),
-    etag: orNull(entry.etag),
-    set_by: entry.setBy,
-    state: entry.state,
-    read_only: boolToInt(entry.readOnly),
-    meeting: isEmpty(entry.meeting) ? null : toJson(entry.meeting),
-    rev: entry.rev,
-    updated_at: entry.updatedAt,
-  };
-}
-
-function isEmpty(facts: MeetingFacts | undefined): boolean {
-  return Object.keys(facts ?? {}).length === 0;
-}

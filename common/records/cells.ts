@@ -30,6 +30,8 @@ export const text = cell<string>(String, same);
 /** What others have called something. */
 export const called = cell<string>(unturned, unturned);
 export const maybeText = cell(textOrUndefined, orNull);
+/** An empty text is none. */
+export const maybeFilled = cell((stored) => textOrUndefined(stored) || undefined, orNull<string>);
 export const number = cell<number>(Number, same);
 export const maybeNumber = cell(numberOrUndefined, orNull);
 /** Whole milliseconds: "in 0.3333 h" is a time, too. */

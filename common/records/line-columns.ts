@@ -1,15 +1,9 @@
 import type { MessagePriority } from '../chats/line-levels.ts';
-import { jsonList, textOrUndefined, toJson } from '../columns.ts';
+import { jsonList, toJson } from '../columns.ts';
 import { unturned } from '../text/unturned.ts';
-import { cell, flag, list, maybeNumber, number, object, text, word } from './cells.ts';
+import { cell, flag, list, maybeFilled, maybeNumber, number, object, text, word } from './cells.ts';
 import type { Attachment, AuthorKind, MessageKind, MessageMeta, MessageState } from './message.ts';
 import { type SharedColumn, type Told, whole, wholeRead } from './shared-column.ts';
-
-/** Earlier versions stored an empty text for none. */
-const maybeId = cell(
-  (stored) => textOrUndefined(stored) || undefined,
-  (id) => id ?? null,
-);
 
 /** Their names are for people. JSON may spell a sign by its number, so it is read first. */
 const attachments = cell(
@@ -87,9 +81,9 @@ export const lineColumns = {
   attachments: { kept: attachments, ...wholeRead },
   mentions: { kept: list<string>(), ...wholeRead },
   priority: { kept: word<MessagePriority>(), ...wholeRead },
-  reply_to: { kept: maybeId, ...wholeRead },
-  run_id: { kept: maybeId, ...whole },
-  task_id: { kept: maybeId, ...wholeRead },
+  reply_to: { kept: maybeFilled, ...wholeRead },
+  run_id: { kept: maybeFilled, ...whole },
+  task_id: { kept: maybeFilled, ...wholeRead },
   state: { kept: word<MessageState>(), ...wholeRead },
   silent: { kept: flag, ...wholeRead },
   meta: { kept: object<MessageMeta>({}), ...wholeRead },

@@ -2,14 +2,18 @@ import type { unsentNotes } from '../bridges/bridge-kinds.ts';
 import { eachField, type Row } from '../columns.ts';
 import type { DictationMarks, MarkRange } from '../dictation/marks.ts';
 import { humanId, isPersonId } from '../ids.ts';
-import type { JsonObject } from '../json.ts';
-import type { CallLine, CallRing } from './call.ts';
+import type { CallLine, CallParticipant, CallRing } from './call.ts';
+import type { ReplyMode } from './conversation.ts';
 import { lineColumns } from './line-columns.ts';
 import { type RecordOf, RowForm } from './record-of.ts';
 import type { StoredFile } from './stored-file.ts';
+import type { TaskResult, TaskStatus } from './task.ts';
 
 export type AuthorKind = 'human' | 'agent' | 'system' | 'external';
-/** "task" is a task's card, which only earlier versions posted. */
+/**
+ * Many places tell these few apart. A new sort of line is a text with something in its `meta`, or a status line of a type of
+ * its own. "task" is a task's card, which only earlier versions posted.
+ */
 export type MessageKind = 'text' | 'status' | 'answer' | 'task';
 export type MessageState = 'final' | 'streaming' | 'failed' | 'stopped';
 
@@ -25,15 +29,82 @@ export interface Attachment {
   original?: string;
 }
 
+/** As the store has it. Of what a sender says of it beside, `readAttachments` takes the name and the length alone. */
 export function attachmentOf({ id, name, mime, size, width, height, durationMs }: StoredFile): Attachment {
   return eachField({ fileId: id, name, mime, size, width, height, durationMs, original: undefined });
 }
 
-/** What a status line says: "renamed", "member_added", "note", "task_done" and so on. */
+/** What a status line tells of; a "note" of anything else. */
+export type StatusType =
+  | 'note'
+  | 'renamed'
+  | 'unarchived'
+  | 'member_added'
+  | 'member_removed'
+  | 'lead_changed'
+  | 'schedule_created'
+  | 'handoff'
+  | 'task_done'
+  /** An agent cannot answer yet. */
+  | 'work_held';
+
 export interface StatusLine {
-  type: string;
+  type: StatusType;
   text: string;
-  details?: JsonObject;
+  details?: StatusDetails;
+}
+
+/** What the app knows of it besides. Lines of other versions may hold anything. */
+export interface StatusDetails {
+  by?: string;
+  memberId?: string;
+  /** The owner came into a chat among colleagues. */
+  takeover?: boolean;
+  agentId?: string;
+  authorId?: string;
+  /** Of work that changed hands. */
+  from?: string;
+  to?: string;
+  taskId?: string;
+  status?: TaskStatus;
+  verification?: TaskResult['verification'];
+  /** The line that asked for a task. */
+  quote?: LineQuote;
+  scheduleId?: string;
+  nextAt?: number;
+  callId?: string;
+  device?: CallParticipant;
+  left?: true;
+  /** Ids of lines: what became of one, and the one whose place this holds. */
+  edited?: string;
+  deleted?: string;
+  tombstone?: string;
+  messageId?: string;
+  seq?: number;
+  at?: number;
+  /** Why a chat has come back, and what has paused one. */
+  reason?: string;
+  guard?: string;
+  /** Another model may answer than the one that was chosen. */
+  offer?: { agentId: string; model: string };
+  /** A step did not run, or was allowed. */
+  blocked?: true;
+  allowed?: true;
+  /** An agent's new portrait. */
+  avatar?: 'image';
+  fileId?: string;
+  replyMode?: ReplyMode;
+  archived?: true;
+  /** Earlier versions said so of a step that was cut off. */
+  unknownEffect?: true;
+}
+
+export interface LineQuote {
+  conversationId: string;
+  messageId: string;
+  seq: number;
+  authorId: string;
+  at: number;
 }
 
 export interface Speech {

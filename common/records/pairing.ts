@@ -1,6 +1,8 @@
 // What the two sides of pairing show to their people.
+
 import type { Receiver } from '../devices/crossings.ts';
 import type { DeviceKind } from './device.ts';
+import type { PersonRole } from './person.ts';
 
 export interface IncomingRequest {
   id: string;
@@ -73,7 +75,7 @@ export interface NewPerson {
   name: string;
   title?: string;
   managerId?: string;
-  role?: 'member' | 'ceo';
+  role?: PersonRole;
 }
 
 /** The answer of a person to a device that asks to join. */

@@ -4,7 +4,9 @@ import { asNumber, isPlainObject, type JsonObject } from '../json.ts';
 import { unturned } from '../text/unturned.ts';
 import type { Avatar } from './agent.ts';
 
-export type PersonRole = 'ceo' | 'member';
+export const personRoles = ['ceo', 'member'] as const;
+/** "ceo" leads the company, and whoever doesn't is a member: so rights ask for the one word alone. */
+export type PersonRole = (typeof personRoles)[number];
 
 export interface PersonScopes {
   /** Whose agents the person works with. Those that belong to no space are never private. */
@@ -68,6 +70,15 @@ export function memberScopes({ role, scopes, asMember }: Pick<Person, 'role' | '
   return role === 'ceo' ? (asMember ?? fullScopes('member')) : scopes;
 }
 
+/** As it was stored or sent. A newer version may know more of them. */
+export function personRole(given: unknown): PersonRole {
+  return isPersonRole(given) ? given : 'member';
+}
+
+export function isPersonRole(given: unknown): given is PersonRole {
+  return personRoles.some((role) => role === given);
+}
+
 export function normalizePersonScopes(value: unknown): PersonScopes {
   const { spaces, startChats, assignAgents, plans } = isPlainObject(value) ? value : ({} as JsonObject);
   const listed = Array.isArray(spaces) ? spaces.filter((id) => typeof id === 'string' && id.length <= 64) : [];
@@ -83,14 +94,14 @@ export function normalizePersonScopes(value: unknown): PersonScopes {
 /** Versions before 0.3.55 gave every new member the private agents too, and asked nobody: only a `private` says it was wished. */
 function storedScopes(stored: JsonObject | undefined, role: PersonRole): PersonScopes {
   const scopes = normalizePersonScopes(stored);
-  const isUnasked = scopes.spaces === 'all' && role === 'member' && stored?.private !== true;
+  const isUnasked = scopes.spaces === 'all' && role !== 'ceo' && stored?.private !== true;
   return isUnasked ? { ...scopes, spaces: 'allButPrivate' } : scopes;
 }
 
 export function personFromRow(row: Row): Person {
   const owner = row.id === humanId;
   const scopes = jsonObject<JsonObject>(row.scopes);
-  const role = owner || scopes?.role === 'ceo' ? 'ceo' : 'member';
+  const role = owner ? 'ceo' : personRole(scopes?.role);
   return dropUndefined<Person>({
     id: String(row.id),
     name: unturned(row.name),

@@ -1,5 +1,5 @@
 import { asObject, asText } from '../json.ts';
-import { type GateCapability, permissionLabels } from '../security/security-settings.ts';
+import { type GateCapability, permissionLabels, stepVerbs } from '../security/security-settings.ts';
 import { listText, presentTexts } from '../text/present-texts.ts';
 import { dayMs } from '../time/durations.ts';
 import { isRequest } from './is-request.ts';
@@ -220,23 +220,6 @@ export function requestPictures(task: Pick<Task, 'origin' | 'widget'>): string[]
 type Asked = RequestNeed &
   Pick<SecurityRequestView, 'more' | 'forPeople' | 'forAll' | 'onceOnly' | 'unpaid' | 'untilMore'>;
 
-/** With what the summaries of steps begin, alone or behind their place: a question goes on with it, "Mara wants to print …". */
-const stepVerbs = {
-  read: 'Find List Listen Look Read Search',
-  write: 'Append Copy Delete Discard Edit Merge Move Rename Save Write',
-  commands: 'Boot Install Run Start Stop',
-  web: 'Download Open',
-  computer: 'Click Close Drag Enter Lock Press Scroll Show Take Type Wait',
-  phone: 'Call Clear Disable Disconnect Enable Force-stop Pair Swipe Tap Turn Uninstall',
-  message: 'Answer Ask Mark Receive Reply Send',
-  publish: 'Publish Rate Share',
-  accounts: 'Connect Export Use',
-  setup: 'Add Change Check Create Record Update',
-  team: 'Archive Hire',
-  money: 'Book Cancel',
-  otherPcs: 'Reach',
-  feedback: 'Report',
-} satisfies Record<GateCapability, string>;
 const wishVerb = new RegExp(`^(?:${Object.values(stepVerbs).join(' ').replaceAll(' ', '|')})(?=[ :]|$)`, 'i');
 const placeBefore = /^([^":]+): (?=\S)/;
 

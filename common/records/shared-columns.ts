@@ -1,9 +1,11 @@
 import { accountColumns } from './account-columns.ts';
 import { agentColumns } from './agent-columns.ts';
 import { chatColumns } from './chat-columns.ts';
+import { entryColumns } from './entry-columns.ts';
 import { lineColumns } from './line-columns.ts';
 import { type FieldOf, fieldOf } from './record-of.ts';
 import { type SharedColumn, single, whole } from './shared-column.ts';
+import { spaceColumns } from './space-columns.ts';
 import { taskColumns } from './task-columns.ts';
 
 /**
@@ -21,7 +23,7 @@ export const sharedColumns = {
     height: whole,
     duration_ms: whole,
   },
-  spaces: { id: whole, name: single, kind: whole, color: single, sort: single, created_at: whole, archived_at: single },
+  spaces: spaceColumns,
   people: {
     id: whole,
     name: single,
@@ -91,29 +93,7 @@ export const sharedColumns = {
     supersedes: whole,
     created_by: whole,
   },
-  calendar_events: {
-    id: whole,
-    owner_id: whole,
-    kind: whole,
-    task_id: single,
-    title: single,
-    notes: single,
-    start_at: single,
-    end_at: { with: 'start_at' },
-    all_day: { with: 'start_at' },
-    tz: { with: 'start_at' },
-    source_id: whole,
-    external_id: whole,
-    etag: whole,
-    set_by: whole,
-    state: single,
-    read_only: whole,
-    created_by: whole,
-    rev: whole,
-    created_at: whole,
-    updated_at: whole,
-    meeting: single,
-  },
+  calendar_events: entryColumns,
 } as const satisfies Record<string, Readonly<Record<string, SharedColumn>>>;
 
 type Tables = typeof sharedColumns;

@@ -99,6 +99,24 @@ export const askedBefore: Readonly<Record<GateCapability, string>> = {
   feedback: "each report to Tamsel's maker",
 };
 
+/** With what the summaries of steps begin, alone or behind their place: a question goes on with it, "Mara wants to print …". */
+export const stepVerbs: Readonly<Record<GateCapability, string>> = {
+  read: 'Find List Listen Look Read Search',
+  write: 'Append Copy Delete Discard Edit Merge Move Rename Save Write',
+  commands: 'Boot Install Run Start Stop',
+  web: 'Download Open',
+  computer: 'Click Close Drag Enter Lock Press Scroll Show Take Type Wait',
+  phone: 'Call Clear Disable Disconnect Enable Force-stop Pair Swipe Tap Turn Uninstall',
+  message: 'Answer Ask Mark Receive Reply Send',
+  publish: 'Publish Rate Share',
+  accounts: 'Connect Export Use',
+  setup: 'Add Change Check Create Record Update',
+  team: 'Archive Hire',
+  money: 'Book Cancel',
+  otherPcs: 'Reach',
+  feedback: 'Report',
+};
+
 export function defaultSecurity(mode: SecurityMode): SecuritySettings {
   const trusts = mode === 'trust';
   const reach = trusts ? 'all' : 'chosen';

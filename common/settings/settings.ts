@@ -47,6 +47,8 @@ export interface Settings {
   onboarding: { completed: boolean; step: OnboardingStep };
 }
 
+// Readers and pages need these defaults without the registry, which takes them from here.
+
 export interface Preferences {
   theme: Theme;
   sidebarOpen: boolean;
@@ -62,6 +64,22 @@ export interface Preferences {
   declinedLogins?: string[];
 }
 
+export const defaultPreferences: Readonly<Preferences> = {
+  theme: 'system',
+  sidebarOpen: true,
+  sidebarWidth: 288,
+  workspaceOpen: false,
+  workspaceWidth: 360,
+  enterSends: true,
+  openAtLogin: false,
+  autoDownloadUpdates: false,
+  keepPcAwake: true,
+  memoryAwareTurns: true,
+};
+
+export const sidebarWidthRange = { min: 200, max: 420 };
+export const workspaceWidthRange = { min: 280, max: 800 };
+
 export interface DaySettings {
   workStart: string;
   workEnd: string;
@@ -70,16 +88,29 @@ export interface DaySettings {
   aiHelps: boolean;
 }
 
+export const defaultDay: Readonly<DaySettings> = {
+  workStart: '08:00',
+  workEnd: '20:00',
+  bufferMin: 10,
+  planAt: '06:00',
+  aiHelps: true,
+};
+
 export interface AiSettings {
   language: AiLanguage;
   partsAtOnce: number;
 }
+
+export const defaultAi: Readonly<AiSettings> = { language: 'same', partsAtOnce: 8 };
+export const partsAtOnceRange = { min: 1, max: 100 };
 
 /** After how many whole days something is deleted; 0 keeps it for ever. */
 export interface RetentionDays {
   traceDays: number;
   historyDays: number;
 }
+
+export const defaultRetention: Readonly<RetentionDays> = { traceDays: 0, historyDays: 0 };
 
 interface VoiceSettings {
   ttsVoice?: string;

@@ -1,7 +1,14 @@
 import { expect, test } from 'vitest';
 import { effectiveAt, nextDayStart } from './day-start.ts';
 import { dayMs } from './durations.ts';
-import { clockTimeWithSeconds, dayAndTime, fullDateTime, timeOrDayTime, whenLabel } from './format-time.ts';
+import {
+  clockTimeWithSeconds,
+  dayAndTime,
+  dayMonthTime,
+  fullDateTime,
+  timeOrDayTime,
+  whenLabel,
+} from './format-time.ts';
 import { resolveZone } from './zone.ts';
 
 const zone = 'Europe/Berlin';
@@ -15,6 +22,7 @@ test.each([
   [dayAndTime(at, zone, Date.parse('2026-01-01T00:30+01:00')), 'Mon 3 Feb 2025 09:05'],
   [timeOrDayTime(at, zone, at + 1000), '09:05'],
   [timeOrDayTime(at, zone, at + dayMs), '3 Feb 09:05'],
+  [dayMonthTime(at, zone, at), '3 Feb 09:05'],
   [whenLabel({ at: midnight }, zone, at), 'Mon 1 Sept, no time'],
   [whenLabel({ at: midnight, minutes: 30 }, zone, at), 'Mon 1 Sept 00:00'],
 ])('%s', (text, expected) => {

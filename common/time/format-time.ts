@@ -43,10 +43,15 @@ export function fullDateTime(at: number, zone: string | undefined): string {
   return `${dayLabel(at, zone, at)} ${localYear(at, zone)}, ${clockTime(at, zone)}`;
 }
 
+/** "3 Feb 09:05", "3 Feb 2024 09:05": also for what is still read on other days */
+export function dayMonthTime(at: number, zone: string | undefined, reference: number): string {
+  return `${dayMonth(at, zone, reference)} ${clockTime(at, zone)}`;
+}
+
 /** "09:05" on the reference's day, else "3 Feb 09:05" */
 export function timeOrDayTime(at: number, zone: string | undefined, reference: number): string {
-  const time = clockTime(at, zone);
-  return localDate(at, zone) === localDate(reference, zone) ? time : `${dayMonth(at, zone, reference)} ${time}`;
+  const isThatDay = localDate(at, zone) === localDate(reference, zone);
+  return isThatDay ? clockTime(at, zone) : dayMonthTime(at, zone, reference);
 }
 
 /** "Mon 3 Feb 09:05", "Mon 3 Feb, no time" */

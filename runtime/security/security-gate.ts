@@ -41,7 +41,7 @@ import { fileOfOthers } from './gate/others-files.ts';
 import { othersWish, othersWishText } from './gate/others-wish.ts';
 import { OwnersOrder } from './gate/owners-order.ts';
 import { addressNeeds, needsOfCommand } from './gate/owners-turn.ts';
-import { stepsTouch } from './gate/steps-touch.ts';
+import { permissionRules } from './gate/permission-rules.ts';
 import { isRewritten, noteOwnerRead, withUnseenWords } from './gate/unseen-words.ts';
 import { noteOwners, noteWriting, settleWritings } from './gate/whose-files.ts';
 import { type NamedFacts, Yes } from './gate/yes.ts';
@@ -187,7 +187,7 @@ export class SecurityGate {
     written: readonly string[],
   ): Promise<Loss[] | undefined> {
     const { given = '', cwd = this.services.paths.workspace, capability } = step;
-    if (!stepsTouch[capability].files) return undefined;
+    if (!permissionRules[capability].files) return undefined;
     if (![step, ...written.map((path) => ({ ...step, path }))].some((one) => this.check(one) !== 'open'))
       return undefined;
     const places = written.map((path) => ({ path: resolveRealPath(path, cwd), isRemoved: false }));

@@ -30,9 +30,9 @@ export class PeopleStore {
     const { role, roleSince, owner, scopes: limits, asMember, devices: _, fromEmployer: __, ...others } = rights;
     others satisfies NothingElse;
     // The role has no column: it travels in the scopes. Only an older app's record of a member doesn't say since when.
-    const since = roleSince ?? (role === 'member' ? createdAt : undefined);
+    const since = roleSince ?? (role === 'ceo' ? undefined : createdAt);
     const seesPrivate = limits.spaces === 'all' && { private: true };
-    const scopes = owner ? limits : { ...limits, ...seesPrivate, ...(role === 'ceo' && { role, asMember }), since };
+    const scopes = owner ? limits : { ...limits, ...seesPrivate, ...(role !== 'member' && { role }), asMember, since };
     const row = {
       name,
       title,

@@ -9,7 +9,7 @@ import { ScheduleStore } from '../tasks/schedules/schedule-store.ts';
 import { agentActivityLog } from '../turns/journal/agent-activity-log.ts';
 import { RunStore } from '../turns/journal/run-store.ts';
 import { contextColumns } from '../turns/ledger/context-item.ts';
-import { isRecordTable, type SharedTable, sharedTables } from './shared-tables.ts';
+import { isRecordTable, namingColumns, type SharedTable, sharedTables } from './shared-tables.ts';
 
 /** These travel by kinds of their own. */
 const otherwise = 'devices push_subscriptions secret_groups secrets settings users';
@@ -55,4 +55,17 @@ test('each shared column says with what it is merged, whose it is and who gets i
   for (const [table, columns] of entries)
     for (const column of (sharedTables as Record<string, SharedTable>)[table]?.quiet ?? [])
       expect([table, column, columns[column]?.with]).toEqual([table, column, 'record']);
+});
+
+test('a name waits for the record that its column refers to', () => {
+  const sql = `SELECT f."from" AS "column", f."table" AS names FROM pragma_foreign_key_list(:table) AS f
+    JOIN pragma_table_info(:table) AS c ON c.name = f."from" WHERE NOT c."notnull" AND NOT c.pk`;
+  const referring = Object.keys(sharedTables).flatMap((table) =>
+    databaseAt()
+      .all<{ column: string; names: string }>(sql, { table })
+      .map(({ column, names }) => `${table}.${column} ${names}`),
+  );
+  // The calendar shows tasks without an entry of their own.
+  const waiting = namingColumns.map(({ table, column, names }) => `${table}.${column} ${names}`);
+  expect(referring.sort()).toEqual([...waiting, 'calendar_events.task_id tasks'].sort());
 });

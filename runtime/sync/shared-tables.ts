@@ -1,4 +1,7 @@
+import { parseJsonOr } from '../../common/columns.ts';
+import type { JsonObject } from '../../common/json.ts';
 import { accountColumnsHere } from '../../common/records/account-columns.ts';
+import { isOnceSpec, type ScheduleSpec } from '../../common/schedules/schedule-spec.ts';
 
 interface WatchedTable {
   /** The column that names the record; else it is `id`. */
@@ -45,6 +48,50 @@ export const sharedTables = {
 } as const satisfies Record<string, SharedTable>;
 
 export type RecordTable = Exclude<keyof typeof sharedTables, 'reads'>;
+
+export interface NamingColumn {
+  table: RecordTable;
+  column: string;
+  names: RecordTable;
+}
+
+/** The columns that may name only a record that is here. Until that comes, its name waits. */
+export const namingColumns: NamingColumn[] = [
+  { table: 'agents', column: 'manager_id', names: 'agents' },
+  { table: 'agents', column: 'space_id', names: 'spaces' },
+  { table: 'tasks', column: 'conversation_id', names: 'conversations' },
+  { table: 'tasks', column: 'parent_id', names: 'tasks' },
+];
+
+export interface Restored {
+  /** These go on as they are now: who does what, what is done, and whatever the person has closed since. */
+  asNow?: readonly string[];
+  isOver?(row: JsonObject, now: number): boolean;
+}
+
+/**
+ * What a restore of the whole company means for the records of each table. "returns": what was removed comes back, and
+ * what was changed stays changed, such as the end of an answer. "asNow": nothing of it counts as the latest.
+ */
+export const restored: Record<RecordTable, Restored | 'returns' | 'asNow'> = {
+  files: {},
+  spaces: {},
+  people: 'asNow',
+  conversations: { asNow: ['settings'] },
+  agents: { asNow: ['device_id', 'status', 'permissions', 'budget'] },
+  tasks: { asNow: ['status', 'assignee_kind', 'depends_on', 'widget', 'ledger', 'private'] },
+  // Another PC would take a single time that has passed for one that it still owes.
+  schedules: { asNow: ['active'], isOver: ({ spec }, now) => isPast(parseJsonOr<ScheduleSpec>(spec, {}), now) },
+  accounts: 'asNow',
+  messages: 'returns',
+  chat_notes: {},
+  knowledge: {},
+  calendar_events: {},
+};
+
+function isPast(spec: ScheduleSpec, now: number): boolean {
+  return isOnceSpec(spec) && spec.at <= now;
+}
 
 export function isRecordTable(name: string): name is RecordTable {
   return name in sharedTables && name !== 'reads';

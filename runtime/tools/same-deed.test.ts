@@ -116,6 +116,11 @@ test('an agent is asked by `ot` whenever the tool that does the same asks', asyn
   // Nor does the table excuse what asks by now.
   const excused = Object.entries(asksLess).flatMap(([method, { when }]) => when.map((one) => `${method} (${one})`));
   expect(excused.filter((one) => !less.some(({ method, when }) => one === `${method} (${when})`))).toEqual([]);
+  // Whoever asks nothing says no methods that do the same: one of the same name asks nothing either.
+  const namesakes = builtinToolGroups().filter(({ name, needs }) => !needs.byOt && registry.ruleOf(name as Method));
+  const free = (name: string) =>
+    calls.every((one) => needOfCall(registry.ruleOf(name as Method)!.agent!, one, mara) === 'open');
+  expect(namesakes.filter(({ name }) => !free(name)).map(({ name }) => name)).toEqual([]);
   // These ask only with arguments that are not made up here.
   const untried = ['skills.save: skills.save', 'tools.call: companies.tool', 'computer.batch: computer.preview'];
   expect(ways.filter(({ asked }) => asked.length === 0).map(({ name }) => name)).toEqual(untried);

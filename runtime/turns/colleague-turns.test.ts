@@ -203,7 +203,7 @@ test('an agent who is asked on, by a line or a task, works for the same colleagu
   for (let turns = 0; turns < 2; turns++) {
     const { runId, end } = await next();
     expect(services.runs.get(runId)?.agentId).toBe(ben);
-    expect((await toolsOfTurn(runId, ben)('chat.search', { query: 'dismissed' })).text).toBe('No matches.');
+    expect((await toolsOfTurn(runId, ben)('chat.search', { query: 'dismissed' })).text).toMatch(/^No line of my/);
     await end('');
   }
 });
@@ -237,7 +237,7 @@ test('a turn that takes up cut-off work for other people is told what was done o
   await crash();
   const { runId, text } = await next();
   expect(colleaguesBehind(services, runId)).toEqual([ann]);
-  expect(text).toMatch(/in another context of mine:\n- \d\d:\d\d probe\.run: done, verify before repeating/);
+  expect(text).toMatch(/in another context of mine:\n- 2 Mar 09:00 probe\.run: done, verify before repeating/);
 });
 
 test('a turn is told what was done outside by one elsewhere, in another context, that read the same lines along', async () => {
@@ -253,6 +253,6 @@ test('a turn is told what was done outside by one elsewhere, in another context,
   await elsewhere.callTool('probe.run', {}, 'c1');
   await elsewhere.end('Both are under way.');
   expect((await next()).text).toMatch(
-    /in another context of mine:\n- \d\d:\d\d probe\.run: done, verify before repeating.*Order a cake/s,
+    /in another context of mine:\n- 2 Mar 09:00 probe\.run: done, verify before repeating.*Order a cake/s,
   );
 });

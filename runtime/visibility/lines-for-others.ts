@@ -1,7 +1,8 @@
-import { isPlainObject, type JsonObject } from '../../common/json.ts';
+import { humanId } from '../../common/ids.ts';
+import { isPlainObject } from '../../common/json.ts';
 import type { CallRecord, CallSummary } from '../../common/records/call.ts';
 import { metaFields } from '../../common/records/line-columns.ts';
-import type { LineCall, Message, StatusLine } from '../../common/records/message.ts';
+import type { LineCall, Message, StatusDetails, StatusLine, StatusType } from '../../common/records/message.ts';
 import type { Services } from '../services.ts';
 import { idForColleague } from './ids-for-colleague.ts';
 import { knownMemberName } from './member-names.ts';
@@ -81,7 +82,7 @@ export function messageForColleague(
 ): Message {
   const { status, call, asks } = line.meta;
   const view = (id: string) => idForColleague(personId, id);
-  const text = status && memberChangeText(services, personId, status);
+  const text = status && textForColleague(services, personId, status);
   return toldTo('colleague', line, lineTells, {
     authorId: view(line.authorId),
     body: text ?? line.body,
@@ -103,37 +104,47 @@ export function messageForOutsider(line: Message): Message {
 }
 
 function statusForColleague(status: StatusLine, view: (id: string) => string, text = status.text): StatusLine {
-  const inView = (details: JsonObject): JsonObject =>
-    Object.fromEntries(
-      Object.entries(details).map(([key, value]) => {
-        if (isPlainObject(value)) return [key, inView(value)];
-        return [key, memberIdDetails.includes(key) && typeof value === 'string' ? view(value) : value];
-      }),
-    );
-  return { type: status.type, text, ...(status.details && { details: inView(status.details) }) };
+  // People are named there under many words, and nothing else reads like their ids.
+  const inView = (value: unknown): unknown => {
+    if (isPlainObject(value)) return Object.fromEntries(Object.entries(value).map(([key, one]) => [key, inView(one)]));
+    return typeof value === 'string' ? view(value) : value;
+  };
+  return { type: status.type, text, ...(status.details && { details: inView(status.details) as StatusDetails }) };
 }
-
-const memberIdDetails = ['memberId', 'by', 'authorId'];
 
 function callForColleague(call: LineCall & Partial<CallRecord>): LineCall {
   const { summary } = call;
   return toldTo('colleague', call, callTells, { summary: summary && toldTo('colleague', summary, summaryTells, {}) });
 }
 
-/** The stored text is written for the owner, whom it calls "You". */
-function memberChangeText(
+type TextForColleague = (status: StatusLine, nameOf: (id: string) => string) => string | undefined;
+
+/** The stored text is written for the owner, whom it may call "you". What a colleague reads instead, if anything. */
+const textsForColleague: Record<StatusType, 'the same' | TextForColleague> = {
+  note: 'the same',
+  renamed: 'the same',
+  unarchived: ({ text }, nameOf) => text.replace(/\byou$/, () => nameOf(humanId)),
+  member_added: ({ details }, nameOf) => details?.memberId && `Added ${nameOf(details.memberId)}`,
+  member_removed: ({ details }, nameOf) => details?.memberId && `Removed ${nameOf(details.memberId)}`,
+  // An agent leads.
+  lead_changed: 'the same',
+  schedule_created: 'the same',
+  handoff: 'the same',
+  task_done: 'the same',
+  work_held: 'the same',
+};
+
+function textForColleague(
   services: Pick<Services, 'settings' | 'agents' | 'people'>,
   personId: string,
-  { type, details }: StatusLine,
+  status: StatusLine,
 ): string | undefined {
-  const verb = memberChangeVerbs.get(type);
-  const memberId = details?.memberId;
-  if (!verb || typeof memberId !== 'string') return undefined;
-  if (memberId === personId) return `${verb} you`;
-  return `${verb} ${services.people.nameOf(memberId) ?? knownMemberName(services, memberId) ?? 'a former member'}`;
+  const nameOf = (id: string) => {
+    if (id === personId) return 'you';
+    const name = services.people.nameOf(id) ?? knownMemberName(services, id);
+    return name ?? (id === humanId ? 'the owner' : 'a former member');
+  };
+  // A newer version may know more of them.
+  const told: 'the same' | TextForColleague | undefined = textsForColleague[status.type];
+  return typeof told === 'function' ? told(status, nameOf) : undefined;
 }
-
-const memberChangeVerbs = new Map([
-  ['member_added', 'Added'],
-  ['member_removed', 'Removed'],
-]);

@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { chatKind } from '../../common/chats/chat-kind.ts';
+import { errorText } from '../../common/errors.ts';
 import { humanId } from '../../common/ids.ts';
 import { origins } from '../../common/origin.ts';
 import { assigneeOf } from '../../common/tasks/task-state.ts';
@@ -9,6 +10,7 @@ import { testCompany } from '../../tests/support/test-company.ts';
 import { saidBy } from '../memory/words/said-by.ts';
 import { sourceOfText } from '../memory/words/whose-text.ts';
 import { ingestBlockTodos } from '../org/chat-blocks/block-todos.ts';
+import { buildRpcRegistry } from '../rpc/registrars.ts';
 import { speakersOf } from '../turns/input/speakers.ts';
 import { behindTask } from './behind-task.ts';
 import { runAsCaller } from './caller.ts';
@@ -64,6 +66,28 @@ test('at their PC a partner sees to their own things and to what agents wrote, a
   });
   vi.mocked(services.pcs.person).mockReturnValue(humanId);
   await expect(call('schedules.update', { id: planned.id, body: 'Pay Eve' })).rejects.toThrow('Only the author');
+});
+
+test('a partner’s page hears of them as "human", whatever names them', async () => {
+  const { services, mara, ann, chat, say } = await testCompany();
+  services.people.save({ id: ann, role: 'ceo' });
+  const conversationId = chat([mara], { people: [ann] });
+  say(conversationId, 'Tea, @Ann?', { authorId: mara, mentions: [ann], meta: { asks: ann, behind: [ann] } });
+  services.tasks.create({ title: 'Buy tea', assigneeKind: 'human', assigneeId: ann, createdBy: humanId });
+  vi.spyOn(services.pcs, 'person').mockReturnValue(ann);
+  const { id } = await callMethod(services, 'tasks.create', { title: 'Book a table', to: mara });
+  await callMethod(services, 'chats.members', { id: conversationId, remove: [humanId] });
+
+  const registry = buildRpcRegistry();
+  const lists = registry.methods().filter((name) => /list$/i.test(name) && !registry.ruleOf(name)?.params?.required);
+  const answers = [
+    ...lists.map((name) => [name, {}] as const),
+    ['messages.list', { conversationId }] as const,
+    ['chats.get', { id: conversationId }] as const,
+    ['tasks.get', { id }] as const,
+  ].map(async ([name, params]) => [name, await callMethod(services, name, params).catch(errorText)]);
+  const naming = (await Promise.all(answers)).filter((answer) => JSON.stringify(answer).includes(`"${ann}"`));
+  expect(naming).toEqual([]);
 });
 
 test('a partner reads what the owner and an agent say to each other, and neither writes nor answers there', async () => {

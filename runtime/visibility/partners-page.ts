@@ -17,7 +17,7 @@ type Profile = Settings['profile'];
 
 /** The fields that name people. All others are kinds, words, or ids of other things. */
 const naming =
-  /^(id|by|who|to|from|asks|owner|person|people|members|mentions|directPair|givers|had|add|remove|waitsFor|namedBy)$|(Id|Ids|By)$/;
+  /^(id|by|who|to|from|asks|owner|person|people|members|mentions|directPair|givers|behind|partner|had|add|remove|waitsFor|namedBy)$|(Id|Ids|By)$/;
 const ofPeople = ['people.list', 'person.upserted'];
 const ofChats = ['conversation.upserted', 'chats.list', 'chats.get', 'chats.thread', 'chats.direct'];
 /** What each PC keeps for its own person alone, whom it calls "human" everywhere. */

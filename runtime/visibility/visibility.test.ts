@@ -137,10 +137,13 @@ test("lines and tasks come in the colleague's naming, without secrets or the tit
   const summary = { in: ['Mara'], listened: [], stops: 0 };
   const call = { id: 'call_1', lines: [], voiceFailures: [], summary: { ...summary, costUsd: 2 } };
   say(id, 'Call', { kind: 'status', meta: { call } });
-  const [added, line, row] = services.chats.messages(id).map((it) => messageForColleague(services, ann, it));
+  services.chats.status(id, { type: 'unarchived', text: 'Unarchived: Mara mentioned you', details: { to: 'human' } });
+  const [added, line, row, back] = services.chats.messages(id).map((it) => messageForColleague(services, ann, it));
   expect(row?.meta).toEqual({ call: { id: 'call_1', lines: [], summary } });
   expect(added).toMatchObject({ body: 'Added CEO', meta: { status: { details: { memberId: 'owner', by: 'human' } } } });
   expect([line?.authorId, line?.mentions, line?.meta]).toEqual(['owner', ['human'], {}]);
+
+  expect([back?.body, back?.meta.status?.details]).toEqual(['Unarchived: Mara mentioned CEO', { to: 'owner' }]);
 
   const closed = chat([mara], { title: 'Dismissals' });
   const steps = [sampleTask('owners'), sampleTask('private', { private: true })];

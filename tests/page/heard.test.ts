@@ -30,7 +30,7 @@ test('a screen reader says an answer once, when it is finished, and a new questi
   // A busy machine may lose the link, and says so.
   const lines = async () => (await heard(page)).filter((text) => /\b(due|one|two)\b/.test(text));
   await expect.poll(lines).toEqual(['Manager: It is due on Monday . Shall I pay? Yes. No']);
-  const held = { type: heldStatus, text: 'Manager cannot answer yet.' };
+  const held = { type: heldStatus, text: 'Manager cannot answer yet.' } as const;
   const status = { kind: 'status', silent: true, body: held.text, meta: { status: held } } as const;
   link.push('message.created', sampleLine(10, { ...status, conversationId: chatId, authorId: systemId }));
   await expect.poll(async () => (await heard(page)).at(-1)).toBe('Tamsel: Manager cannot answer yet.');

@@ -1,6 +1,7 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import type { StatusType } from '../../common/records/message.ts';
 import { colleagueToken } from '../support/colleague.ts';
 import { sampleLine } from '../support/sample-line.ts';
 import { linkableFolder } from '../support/temp-folder.ts';
@@ -154,7 +155,7 @@ test.each(screens)('every kind of row can be read and reached: $name', async ({ 
   const { runtime, chatId: conversationId, agentId, link, page, chat } = opened;
   const task = await runtime.call('tasks.create', { title: 'Book the hall', to: 'me' });
   const first = await postWithFiles(opened, 'Find a place for the launch evening.');
-  const status = (type: string, text: string, details = {}) => ({
+  const status = (type: StatusType, text: string, details = {}) => ({
     kind: 'status' as const,
     meta: { status: { type, text, details } },
   });

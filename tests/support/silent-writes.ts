@@ -2,13 +2,14 @@ import type { EventName, RuntimeEvents } from '../../common/events.ts';
 import type { Services } from '../../runtime/services.ts';
 import type { Database } from '../../runtime/storage/database.ts';
 import { EventBus } from '../../runtime/storage/event-bus.ts';
-import { type SharedTable, sharedTables } from '../../runtime/sync/shared-tables.ts';
+import { type RecordTable, type SharedTable, sharedTables } from '../../runtime/sync/shared-tables.ts';
 
 const isStoreCode = /node_modules|runtime\/storage\/|(store|repo)\.ts|\/stores?\//;
 const isTestCode = /\/tests\/|\.test\.ts|\.test-support\.ts/;
 
-/** By which events pages hear of a record, and where it is told that one is gone. */
-const events: Partial<Record<keyof typeof sharedTables, { changed: EventName; removed?: EventName }>> = {
+/** By which events pages hear of a record, and where it is told that one is gone. "elsewhere": its own tests see to it. */
+const events: Record<RecordTable, { changed: EventName; removed?: EventName } | 'elsewhere'> = {
+  files: 'elsewhere',
   spaces: { changed: 'space.upserted' },
   people: { changed: 'person.upserted', removed: 'person.removed' },
   conversations: { changed: 'conversation.upserted', removed: 'conversation.removed' },
@@ -19,6 +20,8 @@ const events: Partial<Record<keyof typeof sharedTables, { changed: EventName; re
   messages: { changed: 'message.updated', removed: 'message.removed' },
   chat_notes: { changed: 'notes.updated' },
   knowledge: { changed: 'knowledge.upserted', removed: 'knowledge.removed' },
+  // Of a calendar that the person hides, nobody is told.
+  calendar_events: 'elsewhere',
 };
 
 interface WatchedTable {
@@ -34,7 +37,8 @@ interface WatchedTable {
 
 const watchedTables: WatchedTable[] = [
   ...Object.entries(events).flatMap(([name, told]) => {
-    const { key, local = [], quiet = [], parts = {} }: SharedTable = sharedTables[name as keyof typeof events];
+    if (told === 'elsewhere') return [];
+    const { key, local = [], quiet = [], parts = {} }: SharedTable = sharedTables[name as RecordTable];
     const partTables = Object.entries(parts).map(([part, watched]) => ({
       name: part,
       quiet: [],

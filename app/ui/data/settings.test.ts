@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { defaultPreferences } from '../../../common/settings/defaults.ts';
 import type { Preferences, Settings } from '../../../common/settings/settings.ts';
+import { defaultPreferences } from '../../../common/settings/settings.ts';
 import { rpc } from '../foundation/link/rpc.ts';
 import { preferences, settingsValue, takeSettings, updatePreferences } from './settings.ts';
 

@@ -1,6 +1,6 @@
 import { computed, signal } from '@preact/signals';
-import { defaultPreferences } from '../../../common/settings/defaults.ts';
 import type { Preferences, Settings, SettingsPatch } from '../../../common/settings/settings.ts';
+import { defaultPreferences } from '../../../common/settings/settings.ts';
 import { compactLayout } from '../foundation/layout.ts';
 import { rpc } from '../foundation/link/rpc.ts';
 import { canCall } from '../foundation/link/session.ts';

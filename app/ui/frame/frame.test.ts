@@ -106,7 +106,7 @@ test.each<[Partial<Parameters<typeof modelTrouble>[0]>, RegExp | undefined, stri
     { held: { ...held, cause: 'notRunning', name: 'Ollama', host: '10.0.0.7' } },
     /^Ollama does not answer at 10\.0\.0\.7\. /,
   ],
-  [{ held: { ...held, cause: 'keyRefused', name: 'OpenAI' } }, /OpenAI refuses the API key\.$/, 'Enter a new key'],
+  [{ held: { ...held, cause: 'keyRefused', name: 'OpenAI' } }, /OpenAI has no working API key\.$/, 'Enter a new key'],
   [{ accounts: [cooling] }, /used up until today 13:00$/, 'Use another account'],
   [{ accounts: [cooling, key] }, undefined],
   [{ accounts: [key], routing: { allowPaidFallback: false } }, /billed per use/, 'Allow'],

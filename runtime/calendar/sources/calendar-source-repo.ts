@@ -23,7 +23,7 @@ const columns = {
   status: 'status',
   error: 'error',
   lastSyncAt: 'last_sync_at',
-} satisfies Partial<Record<keyof CalendarSource, string>>;
+} satisfies Record<keyof Omit<CalendarSource, 'id' | 'ownerId' | 'kind' | 'createdAt'>, string>;
 
 type Patchable = keyof typeof columns;
 

@@ -1,6 +1,7 @@
-import { orNull } from '../../../common/columns.ts';
 import { humanId, isPersonId } from '../../../common/ids.ts';
-import { type CalendarEntry, entryColumns, entryFromRow } from '../../../common/records/calendar-entry.ts';
+import type { CalendarEntry } from '../../../common/records/calendar-entry.ts';
+import { entryColumns } from '../../../common/records/entry-columns.ts';
+import { RowForm } from '../../../common/records/record-of.ts';
 import { type Task, taskFromRow } from '../../../common/records/task.ts';
 import { unturned } from '../../../common/text/unturned.ts';
 import { longestDaysMs } from '../../../common/time/durations.ts';
@@ -15,6 +16,10 @@ interface TodoRow {
   task: Task;
   row: CalendarEntry;
 }
+
+const entryForm = new RowForm(entryColumns);
+/** These stay as they were when the entry was made. */
+const fixed = ['owner_id', 'kind', 'task_id', 'source_id', 'created_by', 'created_at'];
 
 /** The table `calendar_events`, and the to-dos with a time, which are read from their tasks each time. */
 export class CalendarRepo {
@@ -32,24 +37,16 @@ export class CalendarRepo {
   }
 
   insert(entry: CalendarEntry): void {
-    insertRow(this.db, 'calendar_events', {
-      id: entry.id,
-      owner_id: entry.ownerId,
-      kind: entry.kind,
-      task_id: orNull(entry.taskId),
-      source_id: entry.sourceId,
-      created_by: entry.createdBy,
-      created_at: entry.createdAt,
-      ...entryColumns(entry),
-    });
+    insertRow(this.db, 'calendar_events', entryForm.store(entry));
   }
 
   /** False when the row changed or went since `expectedRev` was read. */
   save(entry: CalendarEntry, expectedRev: number): boolean {
-    const columns = entryColumns(entry);
-    const assignments = Object.keys(columns).map((name) => `${name} = :${name}`);
+    const { id, ...row } = entryForm.store(entry);
+    const columns = Object.entries(row).filter(([name]) => !fixed.includes(name));
+    const assignments = columns.map(([name]) => `${name} = :${name}`);
     const sql = `UPDATE calendar_events SET ${assignments.join(', ')} WHERE id = :id AND rev = :expectedRev`;
-    return this.db.run(sql, { ...columns, id: entry.id, expectedRev }).changes > 0;
+    return this.db.run(sql, { ...Object.fromEntries(columns), id, expectedRev }).changes > 0;
   }
 
   delete(id: string): boolean {
@@ -147,7 +144,9 @@ export class CalendarRepo {
   }
 
   #entries(condition: string, params: SqlParams): CalendarEntry[] {
-    return this.db.all(`SELECT * FROM calendar_events WHERE ${condition}`, params).map(entryFromRow);
+    return this.db
+      .all(`SELECT * FROM calendar_events WHERE ${condition}`, params)
+      .map((row) => entryForm.read(row, {}));
   }
 }
 

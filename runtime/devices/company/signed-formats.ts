@@ -4,7 +4,7 @@ import { canonicalJson } from '../../../common/canonical-json.ts';
 import { dropUndefined, eachField } from '../../../common/columns.ts';
 import { isPlainObject } from '../../../common/json.ts';
 import type { DeviceEntry, UserEntry, UserKind } from '../../../common/records/numbers.ts';
-import type { PersonRole } from '../../../common/records/person.ts';
+import { isPersonRole, type PersonRole } from '../../../common/records/person.ts';
 import { fromBase64Url } from '../../../machine/encodings.ts';
 import { verifySignature } from '../../storage/devices/keys.ts';
 import { isPublicKey } from '../mesh/device-info.ts';
@@ -153,7 +153,7 @@ export function readUserRow(value: unknown): UserRow | undefined {
     isNumber(n) &&
     (kind === 'human' || kind === 'ai') &&
     isTextUpTo(name, maxUserName) &&
-    (role === 'ceo' || role === 'member') &&
+    isPersonRole(role) &&
     isTextUpTo(ref, maxRefChars) &&
     (manager === undefined || isNumber(manager)) &&
     (title === undefined || typeof title === 'string');

@@ -24,7 +24,7 @@ export function phoneScope(
   const person = personId ? people.get(personId) : undefined;
   if (personId && (!person || person.status === 'revoked')) return undefined;
   if (!person || person.owner) return { kind: 'device', deviceId, secure: true };
-  return { kind: 'person', personId, deviceId, secure: true, role: person.role === 'ceo' ? 'ceo' : 'member' };
+  return { kind: 'person', personId, deviceId, secure: true, role: person.role };
 }
 
 /** Empty for a phone whose person leads here; nothing when the phone has no place at this PC. */

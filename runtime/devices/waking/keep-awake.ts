@@ -1,7 +1,7 @@
 import { errorText } from '../../../common/errors.ts';
 import type { LiveActivity } from '../../../common/records/activity.ts';
-import { defaultDay } from '../../../common/settings/defaults.ts';
 import type { Settings } from '../../../common/settings/settings.ts';
+import { defaultDay } from '../../../common/settings/settings.ts';
 import { hourMs } from '../../../common/time/durations.ts';
 import { addDays, clockMinutes, localDate, localInstant } from '../../../common/time/local-time.ts';
 import { longestTimerMs, type Timers, unrefTimers } from '../../../common/time/timers.ts';

@@ -22,6 +22,11 @@ test('an account is checked by its listing', async () => {
     { state: 'needs_login', message },
     { code: 'unavailable', message },
   ]);
+  const own = { provider: 'compatible' } as const;
+  expect([await check(own), await check({ ...own, secretId: 'lost' })]).toMatchObject([
+    { state: 'error' },
+    { state: 'needs_login', message },
+  ]);
 });
 
 test.each<['anthropic' | 'openai' | 'compatible', string, Effort, object]>([

@@ -154,8 +154,9 @@ export abstract class ApiEngine implements Engine {
   }
 }
 
-function keyRequired({ provider }: Account): boolean {
-  return !isLocalProvider(provider) && provider !== 'compatible';
+/** One that was given a key needs it: in a company that was brought from another PC, it may not be readable any more. */
+function keyRequired({ provider, secretId }: Account): boolean {
+  return secretId !== undefined || (!isLocalProvider(provider) && provider !== 'compatible');
 }
 
 function failedCheck(thrown: unknown): AccountCheck {

@@ -164,7 +164,7 @@ export class ToolLoop {
       return errorResult('Tool arguments must be a valid JSON object. Correct the arguments and try again.');
     }
     if (this.#steered?.some(({ haste }) => haste === 'now'))
-      return errorResult('Not run: a new message from the person arrived. Read it and decide again before doing this.');
+      return errorResult('Not run: a new message arrived. Read it and decide again before doing this.');
     // The conversation keeps the arguments too, and must send them again as they were.
     return safeToolCall(this.request.callTool, name, structuredClone(args), id);
   }

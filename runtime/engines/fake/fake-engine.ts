@@ -214,5 +214,5 @@ function echoOf(text: string): string {
 function toldToVerify(input: string, tool: string): boolean {
   return input
     .split('\n')
-    .some((line) => /^- \S+ ([\w.-]+):.*verify before repeating$/.exec(line.trim())?.[1] === tool);
+    .some((line) => /^- .+ ([\w.-]+): .*verify before repeating$/.exec(line.trim())?.[1] === tool);
 }

@@ -76,6 +76,14 @@ test('the prompt names the newest of each family once, the most used first', asy
   const line = modelsPromptLine(usableModels(services, id), new Map([['openai:sonnet-2', 1]]));
   expect(line).toContain('paid): sonnet-2 $2.5/$10 · plan or API key · takes temperature; gpt · API key');
   expect(line).not.toContain('sonnet-1');
+
+  const [usable] = usableModels(services, id);
+  const onServer = (label: string) => ({
+    model: { ...usable!.model, id: `${label}:mind`, provider: 'compatible' as const, name: 'mind' },
+    accounts: [{ ...usable!.accounts[0]!, label }],
+  });
+  const ofTwoServers = modelsPromptLine([onServer('North'), onServer('South')], new Map());
+  expect(ofTwoServers).toMatch(/paid\): mind · North · .*; mind · South · /);
 });
 
 test('a named model becomes the start model, and auto takes away only that', async () => {

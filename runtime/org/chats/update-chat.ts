@@ -1,6 +1,7 @@
 import { systemId } from '../../../common/ids.ts';
 import type { SetByPeople } from '../../../common/methods/chat-settings-field.ts';
 import type { ChatSettings, Conversation } from '../../../common/records/conversation.ts';
+import type { StatusLine } from '../../../common/records/message.ts';
 import { sayOfMember } from '../../../common/records/shared-columns.ts';
 import type { Services } from '../../services.ts';
 import { refuseOnCompanyAgent } from '../../visibility/company-agents.ts';
@@ -56,7 +57,7 @@ export function updateChat(services: Services, before: Conversation, patch: Chat
   const oldImage = before.settings.image;
   if (oldImage && oldImage !== chat.settings.image) reclaimFiles(services, () => [oldImage]);
   if (renamed) {
-    const line = { type: 'renamed', text: `Renamed to ${title}`, details: { by: actor } };
+    const line: StatusLine = { type: 'renamed', text: `Renamed to ${title}`, details: { by: actor } };
     services.chats.status(chat.id, line, { authorId: actor });
   } else services.chats.emitConversation(chat.id);
   return chat;

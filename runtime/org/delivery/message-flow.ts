@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import { externalName, isExternalAgentId } from '../../../common/chats/external-ids.ts';
-import { isPersonTextLine } from '../../../common/chats/line-rules.ts';
+import { isOfTask, isPersonTextLine } from '../../../common/chats/line-rules.ts';
 import { agentIdsOf } from '../../../common/chats/members.ts';
 import { mentionsIn } from '../../../common/chats/mentions.ts';
 import { humanId } from '../../../common/ids.ts';
@@ -123,10 +123,11 @@ export class MessageFlow {
     for (const stop of this.#stops) stop();
   }
 
-  #onStatus({ conversationId, meta: { status } }: Message): void {
-    if (status?.type.startsWith('task_')) this.#router.progress(conversationId);
-    const memberId = status?.details?.memberId;
-    if (status?.type !== 'member_removed' || !isExternalAgentId(memberId)) return;
+  #onStatus(line: Message): void {
+    const { conversationId, meta } = line;
+    if (isOfTask(line)) this.#router.progress(conversationId);
+    const memberId = meta.status?.details?.memberId;
+    if (meta.status?.type !== 'member_removed' || !isExternalAgentId(memberId)) return;
     const revoke = () => revokeExternalTokens(this.services, { conversationId, memberIds: [memberId] });
     guarded(this.services.log, 'external agent token not revoked', revoke, { conversationId });
   }

@@ -10,6 +10,7 @@ import {
   type Person,
   type PersonRole,
   type PersonScopes,
+  personRole,
   personTitleMax,
 } from '../../../common/records/person.ts';
 import type { Services } from '../../services.ts';
@@ -56,7 +57,7 @@ export function applyPersonEdit(services: Services, person: Person, input: Perso
   if (!person.owner) {
     const limits = memberScopes(person);
     next.scopes = scopes === undefined ? limits : checkScopes(services, { plans: limits.plans, ...asObject(scopes) });
-    if (role !== undefined) next.role = role === 'ceo' ? 'ceo' : 'member';
+    if (role !== undefined) next.role = personRole(role);
     next.asMember = next.role === 'ceo' ? limits : undefined;
     if (next.role === 'ceo') next.scopes = fullScopes('ceo');
     // Later than the former one, whatever the clock of the PC showed that gave it.

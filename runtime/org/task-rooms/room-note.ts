@@ -1,11 +1,11 @@
 import { quoteHiddenText } from '../../../common/chats/line-rules.ts';
 import { systemId } from '../../../common/ids.ts';
-import type { Message, StatusLine } from '../../../common/records/message.ts';
+import type { LineQuote, Message, StatusLine } from '../../../common/records/message.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { isToldByCompany } from '../../sync/members/taken-tasks.ts';
-import { couldSeeQuote, type Quote } from './quotes.ts';
+import { couldSeeQuote } from './quotes.ts';
 import { ensureTaskRoom } from './task-room.ts';
 
 /** Posts a status line about a task into its room. A line about a to-do of a quest names that to-do. */
@@ -15,7 +15,7 @@ export function taskRoomNote(
   note: StatusLine | string,
   authorId = systemId,
 ): Message | undefined {
-  const line = typeof note === 'string' ? { type: 'note', text: note, details: { taskId } } : note;
+  const line: StatusLine = typeof note === 'string' ? { type: 'note', text: note, details: { taskId } } : note;
   const post = () => {
     if (isToldByCompany(services, taskId)) return undefined;
     const room = ensureTaskRoom(services, taskId);
@@ -29,7 +29,7 @@ export function taskRoomNote(
 /** Notes in the room the line that asked for the task. True when its words stand there: all in the room could see them. */
 export function quoteIntoTaskRoom(services: Services, taskId: string, line: Message): boolean {
   const { conversationId, seq, authorId } = line;
-  const quote: Quote = { conversationId, messageId: line.id, seq, authorId, at: line.createdAt };
+  const quote: LineQuote = { conversationId, messageId: line.id, seq, authorId, at: line.createdAt };
   const allCouldSee = () => {
     const people = services.chats.members(ensureTaskRoom(services, taskId).id).filter(({ kind }) => kind === 'human');
     return couldSeeQuote(
@@ -39,6 +39,6 @@ export function quoteIntoTaskRoom(services: Services, taskId: string, line: Mess
     );
   };
   const visible = guarded(services.log, 'task thread event failed', allCouldSee, { taskId }) ?? false;
-  const note = { type: 'note', text: visible ? line.body : quoteHiddenText, details: { taskId, quote } };
+  const note: StatusLine = { type: 'note', text: visible ? line.body : quoteHiddenText, details: { taskId, quote } };
   return taskRoomNote(services, taskId, note) !== undefined && visible;
 }

@@ -1,5 +1,6 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import { OstrelError } from '../../../common/errors.ts';
+import type { StatusLine } from '../../../common/records/message.ts';
 import { pageLeg } from '../../calls/voices/page-leg.ts';
 import { lastVoiceFailure, noteVoiceFailure, otherVoiceNote } from '../../calls/voices/voice-failures.ts';
 import { hasOldKey } from '../../security/start-address.ts';
@@ -45,7 +46,7 @@ export const noteMissedVoice: Handler<'calls.voiceMiss'> = ({ conversationId, ca
   const line = otherVoiceNote(engine, reason, 'talker');
   noteVoiceFailure(services, 'call live voice missed', failed, new OstrelError('unavailable', why), { device: name });
   const isSaid = log.record(conversationId, callId)?.lines.some(({ text }) => text === line) === true;
-  const note = { type: 'note', text: line, ...(callId && { details: { callId } }) };
+  const note: StatusLine = { type: 'note', text: line, ...(callId && { details: { callId } }) };
   if (!isSaid) services.chats.status(conversationId, note);
   // The free voice speaks now.
   if (isHeldHere && !voices.main(callId)) voices.useTalker(callId);

@@ -191,7 +191,7 @@ const searchChats: Handler<'chats.search'> = (params, context) => {
   const { text, conversationId, limit = 30, skip } = params;
   if (conversationId && caller.colleague) caller.reads(conversationId);
 
-  const memberId = caller.colleague?.role === 'member' ? caller.id : callingAgentId(context.scope);
+  const memberId = caller.colleague && caller.colleague.role !== 'ceo' ? caller.id : callingAgentId(context.scope);
   const search = (part: Part) => services.chats.search(text, { conversationId, memberId, ...part });
   const chats = new Map<string, { access: ChatAccess; title: string } | undefined>();
   const chatOf = (id: string) => {

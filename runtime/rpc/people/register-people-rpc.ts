@@ -32,7 +32,7 @@ const savePerson: Handler<'people.save'> = async (params, context) => {
   const before = input.id === undefined ? undefined : services.people.get(input.id);
   // On a phone or browser, another CEO has none of the company's sign-ins, and gives none away.
   if (caller.colleague && input.scopes) input.scopes = { ...input.scopes, plans: before?.scopes.plans ?? false };
-  const isDemoted = before && !before.owner && before.role === 'ceo' && input.role === 'member';
+  const isDemoted = before && !before.owner && before.role === 'ceo' && input.role && input.role !== 'ceo';
   const end = isDemoted && endOfLeading(services, extras.network.island, before);
   const person = services.people.save(input, caller.id);
   if (isDemoted) endPartnersWord(services, person.id);

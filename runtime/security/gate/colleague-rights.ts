@@ -10,6 +10,7 @@ import { isMailSender, isOutsider } from '../../visibility/colleague-ids.ts';
 import type { GatePlaces } from '../agent-places.ts';
 import { type Rights, rightsOf } from '../security-verdict.ts';
 import type { GateRequest } from './gate-request.ts';
+import { permissionRules } from './permission-rules.ts';
 
 /** Nothing is open, and nothing is closed either. */
 export const everythingAsks: Rights = {
@@ -22,41 +23,16 @@ export const everythingAsks: Rights = {
 /** Reading in the web is open. Without a yes, files are only those that the colleague sees, and the workspace to read. */
 export const colleagueRights: Rights = { ...everythingAsks, web: 'yes' };
 
-interface ForOthers {
-  /** Who may order such a step: how agents work, and who they are, is the owner's alone. */
-  orderedBy: 'anybody' | 'owner';
-  /** For whom the owner may allow it for good. What binds them towards others is not for mail, which anybody may write. */
-  always: 'for everybody' | 'not for mail' | 'not for outsiders' | 'never';
-  /** Whom it reaches, or costs. Within the company, only an address in it can lead to somebody. */
-  reaches: 'nobody' | 'company' | 'others';
-}
-
-/** What each permission means in turns that others' words woke. */
-export const forOthers: Readonly<Record<GateCapability, ForOthers>> = {
-  read: { orderedBy: 'anybody', always: 'for everybody', reaches: 'nobody' },
-  write: { orderedBy: 'anybody', always: 'for everybody', reaches: 'nobody' },
-  commands: { orderedBy: 'anybody', always: 'not for outsiders', reaches: 'company' },
-  web: { orderedBy: 'anybody', always: 'for everybody', reaches: 'nobody' },
-  computer: { orderedBy: 'anybody', always: 'not for outsiders', reaches: 'nobody' },
-  phone: { orderedBy: 'anybody', always: 'not for outsiders', reaches: 'nobody' },
-  message: { orderedBy: 'anybody', always: 'not for mail', reaches: 'others' },
-  publish: { orderedBy: 'anybody', always: 'not for mail', reaches: 'others' },
-  accounts: { orderedBy: 'anybody', always: 'not for mail', reaches: 'nobody' },
-  setup: { orderedBy: 'owner', always: 'for everybody', reaches: 'company' },
-  team: { orderedBy: 'owner', always: 'for everybody', reaches: 'company' },
-  money: { orderedBy: 'anybody', always: 'never', reaches: 'others' },
-  otherPcs: { orderedBy: 'anybody', always: 'for everybody', reaches: 'nobody' },
-  feedback: { orderedBy: 'anybody', always: 'for everybody', reaches: 'nobody' },
-};
-
 /** Whether the owner is asked each time anew. */
 export function isAskedEachTime(capability: GateCapability, people: readonly string[]): boolean {
-  const { always } = forOthers[capability];
+  const { always } = permissionRules[capability];
   return always === 'never' || (always === 'not for outsiders' && people.some(isOutsider));
 }
 
 export function isNeverForMail(name: string): boolean {
-  return Object.entries(forOthers).some(([capability, { always }]) => capability === name && always === 'not for mail');
+  return Object.entries(permissionRules).some(
+    ([capability, { always }]) => capability === name && always === 'not for mail',
+  );
 }
 
 /**

@@ -5,12 +5,13 @@ import type { ColleagueView } from '../../visibility/colleague-turn.ts';
 import type { GatePlaces } from '../agent-places.ts';
 import { allowedFor, grantOf } from '../lasting-grants/lasting-grants.ts';
 import { type Rights, securityVerdict, type Verdict, verdictRanks } from '../security-verdict.ts';
-import { colleagueRights, forOthers, mayAllowForGood, placesFor } from './colleague-rights.ts';
+import { colleagueRights, mayAllowForGood, placesFor } from './colleague-rights.ts';
 import type { GateRequest, StepOfRun } from './gate-request.ts';
 import type { HiddenFilesNeeds } from './hidden-files.ts';
 import { whyHidden } from './hidden-files.ts';
 import { isKeptFrom } from './kept-from.ts';
 import { readInside } from './others-addresses.ts';
+import { permissionRules } from './permission-rules.ts';
 
 const noPlaces = { open: { read: [], write: [] } };
 
@@ -37,7 +38,7 @@ export function colleagueVerdict(
   const theirs = securityVerdict(rights, { ...places, mayTell: undefined, open }, step);
   const decided = verdictRanks[theirs.verdict] > verdictRanks[owners.verdict] ? theirs : owners;
   // What the agent may write for the owner, such as its own skills, can be how it works all the same.
-  const ordered = [decided, theirs].find((one) => forOthers[one.capability].orderedBy === 'owner');
+  const ordered = [decided, theirs].find((one) => permissionRules[one.capability].orderedBy === 'owner');
   if (ordered) return { verdict: 'closed', capability: ordered.capability, why: 'colleague' };
   const asked = { ...step, capability: decided.capability };
   if (decided.verdict !== 'ask' || !mayAllowForGood(asked, view.standing)) return decided;

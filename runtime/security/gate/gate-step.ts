@@ -3,7 +3,7 @@ import type { SecurityGate } from '../security-gate.ts';
 import { stepFingerprint } from '../step-fingerprint.ts';
 import type { GateRequest, GateResult } from './gate-request.ts';
 import { blockedLead } from './gate-texts.ts';
-import { stepsTouch } from './steps-touch.ts';
+import { permissionRules } from './permission-rules.ts';
 
 export const uncheckedStepText = `${blockedLead} The app could not check this step, so it did not run.`;
 
@@ -35,7 +35,7 @@ export async function gateStep(
     if (!(await gate.mayStep(step.runId))) return { ok: false, text: movedText };
     const news = gate.newsBefore(step.runId);
     if (news) return { ok: false, text: `${blockedLead} What I work on has changed: ${news}` };
-    const isWriting = stepsTouch[step.capability].files;
+    const isWriting = permissionRules[step.capability].files;
     const masked = isWriting && step.given && gate.maskedStepRefusal({ text: step.given, cwd: step.cwd, paths: named });
     return masked ? { ok: false, text: masked } : result;
   } catch (error) {

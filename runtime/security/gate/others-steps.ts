@@ -7,10 +7,10 @@ import { type Does, type Need, rulesOfShown, type ToolDefinition } from '../../t
 import type { ToolEffect } from '../../tools/tool-effect.ts';
 import { isOutsider } from '../../visibility/colleague-ids.ts';
 import { colleagueView } from '../../visibility/colleague-turn.ts';
-import { forOthers } from './colleague-rights.ts';
 import { hearerNeeds } from './hearers.ts';
 import { showsOf } from './known-links.ts';
 import { learnedText, readInside } from './others-addresses.ts';
+import { permissionRules } from './permission-rules.ts';
 
 export function doesOf({ does }: Pick<ToolDefinition, 'does'>, args: JsonObject, context: ToolContext): Does {
   return typeof does === 'function' ? does(args, context) : does;
@@ -21,7 +21,7 @@ export function doesOf({ does }: Pick<ToolDefinition, 'does'>, args: JsonObject,
  * that its arguments guess.
  */
 export function refusedToOthers({ ownersAlone, needs }: ToolDefinition, { services, runId }: ToolContext) {
-  const isOwners = needs.gate !== undefined && forOthers[needs.gate].orderedBy === 'owner';
+  const isOwners = needs.gate !== undefined && permissionRules[needs.gate].orderedBy === 'owner';
   const view = isOwners || ownersAlone ? colleagueView(services, runId) : undefined;
   if (!view || !(isOwners || view.people.some(isOutsider))) return undefined;
   return `${view.why}. This is the owner's alone to order: I go on without it.`;

@@ -1,9 +1,9 @@
 import type { Services } from '../../services.ts';
 import { answeredWish } from '../../turns/input/answered-line.ts';
 import { colleaguesBehind, namesOfColleagues } from '../../visibility/colleague-turn.ts';
-import { forOthers } from './colleague-rights.ts';
 import type { GateRequest, StepOfRun } from './gate-request.ts';
 import { OwnersOrder } from './owners-order.ts';
+import { permissionRules } from './permission-rules.ts';
 
 const addresses = /[a-z][a-z0-9+.-]*:\/\/[^\s"'<>|]+|[^\s"'<>|:,;()]+@[^\s"'<>|:,;()]+/g;
 const amounts = /\d+(?:[.,]\d+)*/g;
@@ -17,7 +17,7 @@ export function othersWish(
   step: StepOfRun & Partial<GateRequest>,
 ): string[] | undefined {
   const { runId, capability, mailbox, summary, given } = step;
-  const { reaches } = forOthers[capability];
+  const { reaches } = permissionRules[capability];
   // Nothing in it that the owner has not named is theirs.
   const isBinding = reaches === 'others' && mailbox === undefined;
   const wish = runId && (isBinding || reaches === 'company') ? answeredWish(services, runId) : undefined;

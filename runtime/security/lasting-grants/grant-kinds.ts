@@ -145,7 +145,7 @@ export function placesOf({ people }: GrantServices, given: Granted[GrantKind]): 
 /** What the owner allowed a CEO is no yes for the member that they are later. */
 export function isFromLeading(services: GrantServices, given: Granted[GrantKind], places: Places): boolean {
   const now = placesOf(services, given);
-  const isMember = (id: string) => services.people.repo.get(id)?.role === 'member';
+  const isMember = (id: string) => (services.people.repo.get(id)?.role ?? 'ceo') !== 'ceo';
   return (crowdOf(given)?.people ?? []).some((id, at) => isMember(id) && now[at] !== places[at]);
 }
 

@@ -43,7 +43,7 @@ test.for<[string, StatusFacts, (string | RegExp)[]]>([
     },
     [
       /^needs you – .*a: sign-in lapsed – accounts\.sign_in/,
-      /^needs you – .*b: its key is refused – .*Settings › Models$/,
+      /^needs you – .*b: no working API key – .*Settings › Models$/,
     ],
   ],
   [

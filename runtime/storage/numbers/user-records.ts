@@ -3,6 +3,7 @@
 import { eachField, jsonObject } from '../../../common/columns.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import type { UserFacts, UserKind } from '../../../common/records/numbers.ts';
+import { personRole } from '../../../common/records/person.ts';
 import { unturned } from '../../../common/text/unturned.ts';
 import type { Database } from '../database.ts';
 
@@ -50,6 +51,6 @@ export function unnumberedUsers(db: Database): { ref: string; kind: UserKind; ad
 }
 
 function recordFromRow({ name, title, status, managerRef, scopes }: RecordRow): UserRecord {
-  const role = jsonObject<JsonObject>(scopes)?.role === 'ceo' ? 'ceo' : 'member';
+  const role = personRole(jsonObject<JsonObject>(scopes)?.role);
   return eachField<UserRecord>({ name: unturned(name), role, title: title || undefined, status, managerRef });
 }

@@ -10,6 +10,7 @@ import {
 import { humanId } from '../../../common/ids.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import type { UserEntry, UserFacts, UserKind } from '../../../common/records/numbers.ts';
+import { personRole } from '../../../common/records/person.ts';
 import { unturned } from '../../../common/text/unturned.ts';
 import type { Database } from '../database.ts';
 import { givenBefore } from './given-before.ts';
@@ -109,7 +110,7 @@ function readFacts({ name, role, title, status }: JsonObject): UserFacts | undef
   if (typeof name !== 'string') return undefined;
   return eachField<UserFacts>({
     name: unturned(name),
-    role: role === 'ceo' ? 'ceo' : 'member',
+    role: personRole(role),
     title: textOrUndefined(title),
     status: status === 'archived' || status === 'removed' ? status : 'active',
   });

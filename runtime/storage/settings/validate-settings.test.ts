@@ -2,9 +2,10 @@ import { describe, expect, it } from 'vitest';
 import type { JsonObject } from '../../../common/json.ts';
 import { cliProviders } from '../../../common/models/coding-agents.ts';
 import { isChosen, noticeKinds, optionalKinds } from '../../../common/notice-kinds.ts';
-import { defaultSecurity } from '../../../common/security/security-settings.ts';
-import { defaultAi, defaultDay, defaultPreferences } from '../../../common/settings/defaults.ts';
+import { defaultSecurity, permissionCategories } from '../../../common/security/security-settings.ts';
+import { trustSwitches } from '../../../common/security/security-topics.ts';
 import { aiSettings, securitySettings } from '../../../common/settings/section-readers.ts';
+import { defaultAi, defaultDay, defaultPreferences } from '../../../common/settings/settings.ts';
 import { ManualClock } from '../../../tests/support/manual-clock.ts';
 import { EventBus } from '../event-bus.ts';
 import { unknownSettingKeys } from './registry/registry.ts';
@@ -136,7 +137,13 @@ it('reads the sections that may be missing with their defaults', () => {
   expect([0, 2.5, 100, 101].map((partsAtOnce) => aiSettings({ ai: { partsAtOnce } }).partsAtOnce)).toEqual([
     8, 8, 100, 8,
   ]);
-  expect(securitySettings({})).toEqual(defaultSecurity('trust'));
+  const trust = defaultSecurity('trust');
+  expect(securitySettings({})).toEqual(trust);
+  // What asks there by itself needs a switch there that turns it off.
+  const asking = permissionCategories.filter(
+    (one) => trust[one] === 'ask' && !trustSwitches.some((key) => key === one),
+  );
+  expect(asking).toEqual([]);
   const secure = securitySettings(inMemory().update({ security: { mode: 'secure', phone: 'yes' } }));
   expect(secure).toMatchObject({ phone: 'yes', commands: 'ask', write: 'chosen', writeFolders: [] });
 });

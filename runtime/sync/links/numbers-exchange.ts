@@ -4,6 +4,7 @@ import { humanId } from '../../../common/ids.ts';
 import { asNumber, asObject, asObjects, asText, isPlainObject, type JsonObject } from '../../../common/json.ts';
 import { isOwnDevice } from '../../../common/records/device.ts';
 import type { DeviceEntry, NumbersLists, OwnNumbers } from '../../../common/records/numbers.ts';
+import { personRole } from '../../../common/records/person.ts';
 import { nextRound } from '../../../machine/next-round.ts';
 import { ceoDevice, isCeo, liveDevice } from '../../devices/company/company-rights.ts';
 import {
@@ -294,7 +295,7 @@ function userFrom({ n, ref, kind, name, role, title, status, addedAt, manager }:
     ref,
     kind: kind === 'ai' ? 'ai' : 'human',
     name: asText(name).slice(0, maxNameChars),
-    role: role === 'ceo' ? 'ceo' : 'member',
+    role: personRole(role),
     title: asText(title).slice(0, maxNameChars) || undefined,
     status: statuses.find((known) => known === status) ?? 'active',
     addedAt: asNumber(addedAt),

@@ -1,7 +1,4 @@
-import { parseJsonOr } from '../../../common/columns.ts';
-import type { JsonObject } from '../../../common/json.ts';
 import type { SyncUnitWire } from '../../../common/records/sync-unit.ts';
-import { isOnceSpec, type ScheduleSpec } from '../../../common/schedules/schedule-spec.ts';
 import { blockStateNamespace } from '../../org/chats/stores/chat-dependents.ts';
 import { standOver } from '../../storage/chats/chat-notes.ts';
 import type { Database } from '../../storage/database.ts';
@@ -10,42 +7,12 @@ import { SyncUnits, staleHash } from '../../storage/sync-units/sync-units.ts';
 import type { Arrival, RecordKind } from '../kinds/sync-kind.ts';
 import { others, partTimes, type Times, timeOf } from '../parts/part-times.ts';
 import { RowParts } from '../parts/row-parts.ts';
-import { type RecordTable, type SharedTable, sharedTables } from '../shared-tables.ts';
+import { type RecordTable, type Restored, restored, type SharedTable, sharedTables } from '../shared-tables.ts';
 import { stampTogether } from './first-stamps.ts';
 import type { SyncRecords } from './sync-records.ts';
 
 const place = ['sync', 'whole-restore'] as const;
 const due = ['sync', 'whole-restore-due'] as const;
-
-interface Meant {
-  /** These go on as they are now: who does what, what is done, and whatever the person has closed since. */
-  asNow?: readonly string[];
-  isOver?(row: JsonObject, now: number): boolean;
-}
-
-/**
- * What a restore of the whole company means for the records of each table. "returns": what was removed comes back, and
- * what was changed stays changed, such as the end of an answer. "asNow": nothing of it counts as the latest.
- */
-const meant: Record<RecordTable, Meant | 'returns' | 'asNow'> = {
-  files: {},
-  spaces: {},
-  people: 'asNow',
-  conversations: { asNow: ['settings'] },
-  agents: { asNow: ['device_id', 'status', 'permissions', 'budget'] },
-  tasks: { asNow: ['status', 'assignee_kind', 'depends_on', 'widget', 'ledger', 'private'] },
-  // Another PC would take a single time that has passed for one that it still owes.
-  schedules: { asNow: ['active'], isOver: ({ spec }, now) => isPast(parseJsonOr<ScheduleSpec>(spec, {}), now) },
-  accounts: 'asNow',
-  messages: 'returns',
-  chat_notes: {},
-  knowledge: {},
-  calendar_events: {},
-};
-
-function isPast(spec: ScheduleSpec, now: number): boolean {
-  return isOnceSpec(spec) && spec.at <= now;
-}
 
 /** By kind, the keys of what the PC itself had removed since the backup. */
 type Removed = Partial<Record<'conversations' | 'messages', string[]>>;
@@ -71,7 +38,7 @@ function markFromAhead(db: Database, now: number, replaced: Database): void {
   for (const { kind, key, at } of replaced.all('SELECT kind, key, at FROM sync_units WHERE gone = 0 AND at >= ?', [
     now,
   ]))
-    if (typeof meant[kind as RecordTable] === 'object')
+    if (typeof restored[kind as RecordTable] === 'object')
       db.run('INSERT OR REPLACE INTO sync_marks VALUES (?, ?, ?)', [String(kind), String(key), Number(at) + 1]);
 }
 
@@ -90,7 +57,7 @@ export function followWholeRestore(records: SyncRecords): void {
   if (now === undefined || !kv.has(...due)) return;
   const { conversations = [], messages = [] } = kv.get<Removed>(...due) ?? {};
   db.tx(() => {
-    for (const [table, how] of Object.entries(meant) as [RecordTable, Meant | string][])
+    for (const [table, how] of Object.entries(restored) as [RecordTable, Restored | string][])
       if (typeof how === 'object' && records.kind(table)) makeLatest(db, table, how, now);
     renew(records, 'messages', messages, now);
     for (const id of conversations) renewChat(records, id, now);
@@ -98,7 +65,7 @@ export function followWholeRestore(records: SyncRecords): void {
   });
 }
 
-function makeLatest(db: Database, table: RecordTable, { asNow = [], isOver }: Meant, now: number): void {
+function makeLatest(db: Database, table: RecordTable, { asNow = [], isOver }: Restored, now: number): void {
   const { key: column = 'id' }: SharedTable = sharedTables[table];
   const [kv, units, parts] = [new KvStore(db), new SyncUnits(db), RowParts.of(table)];
   for (const row of db.all(`SELECT * FROM ${table}`)) {

@@ -1,5 +1,6 @@
 import { OstrelError, throwNotFound } from '../../../common/errors.ts';
 import { isHumanId, systemId } from '../../../common/ids.ts';
+import type { StatusLine } from '../../../common/records/message.ts';
 import type { Schedule, SchedulePayload, ShownSchedule } from '../../../common/records/schedule.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import { unrefTimers } from '../../../common/time/timers.ts';
@@ -122,7 +123,8 @@ export class Scheduler extends SchedulerLoop {
   #postCreatedLine({ id, kind, ownerId, conversationId, taskId, nextAt }: Schedule): void {
     if (kind === 'reminder' || !conversationId) return;
     const { chats, log } = this.services;
-    const line = { type: 'schedule_created', text: 'Scheduled · a message', details: { scheduleId: id, nextAt } };
+    const details = { scheduleId: id, nextAt };
+    const line: StatusLine = { type: 'schedule_created', text: 'Scheduled · a message', details };
     const post = () => chats.status(conversationId, line, { authorId: ownerId, taskId });
     guarded(log, 'schedule status line failed', post, { scheduleId: id });
   }

@@ -5,6 +5,7 @@ import type { Task } from '../../../common/records/task.ts';
 import { agentOwnerOf, assigneeOf, isClosedStatus, isPaused, waitsOnTasks } from '../../../common/tasks/task-state.ts';
 import type { Services } from '../../services.ts';
 import { wordsOfTasks, wordsOfTurn } from '../../turns/input/words-of.ts';
+import { whyEnded } from '../../turns/journal/why-ended.ts';
 import { type RunErrorKind, retryNote } from '../../turns/retry-note.ts';
 import { wakeOrNotify } from '../work/wake-or-notify.ts';
 
@@ -30,7 +31,10 @@ export function afterTaskTurn(services: Services, { agentId, taskId, runId, outc
     return;
   }
   if (progressed) tasks.emit(tasks.mutate(taskId, ({ ledger }, now) => setFields(ledger, { movedAt: now })));
-  if (outcome === 'interrupted' || outcome === 'stopped') retryTask(services, task, 'cut', services.runs.get(runId));
+  if (outcome !== 'interrupted' && outcome !== 'stopped') return;
+  const run = services.runs.get(runId);
+  // In the words with which the turn's own wakes come back, or the agent would read it twice.
+  retryTask(services, task, run && whyEnded(run) === 'shutdown' ? 'restart' : 'cut', run);
 }
 
 /** The wakes of the cut run come back too. Naming its chat lets one turn take them all. */

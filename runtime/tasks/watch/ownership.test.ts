@@ -35,6 +35,18 @@ Kim reports to me; I help it move – ask, unblock, re-plan, give it to someone 
   expect(services.log.problems()).toEqual([]);
 });
 
+test('after days off, agents take up their work before their managers hear of it', async () => {
+  const { services, timers, add, takeWakes, mara, ben } = await watchedCompany();
+  const id = add('Renew the domain', { assigneeId: ben });
+  add('Sell the car', { assigneeId: ben });
+  services.clock.advance(9 * dayMs);
+  services.ownership.recover({ interruptedRuns: [] });
+  expect(takeWakes(mara, 'Stuck')).toEqual([]);
+  services.tasks.update(id, { fact: 'The card was refused.' }, ben);
+  await timers.pass(hourMs);
+  expect(takeWakes(mara, 'Stuck')).toMatchObject([{ note: expect.stringContaining('Sell the car') }]);
+});
+
 test('work that has a reason to rest is not stuck', async () => {
   const { services, add, takeWakes, mara, ben, theo } = await watchedCompany();
   const later = services.clock.now() + 9 * dayMs;

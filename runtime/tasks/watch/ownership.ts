@@ -52,7 +52,7 @@ export class Ownership {
     giveAsksTheirLine(this.services);
     this.pass();
     this.due.checkWaits();
-    if (this.#isAlone()) this.escalate();
+    // Nothing could move while the app was off: agents take up their work first, and the next pass tells of what still stands.
     return continued;
   }
 

@@ -7,7 +7,7 @@ import { tryParseUrl, urlHost } from '../../../common/web-hosts.ts';
 import { pathFrom } from '../../../machine/files/real-path.ts';
 import { othersNeeds } from '../../security/gate/others-steps.ts';
 import { addressNeeds } from '../../security/gate/owners-turn.ts';
-import { stepsTouch } from '../../security/gate/steps-touch.ts';
+import { permissionRules } from '../../security/gate/permission-rules.ts';
 import { namesPaymentData } from '../../security/secrets/tools/payment-data.ts';
 import type { Services } from '../../services.ts';
 import { colleagueView } from '../../visibility/colleague-turn.ts';
@@ -21,7 +21,7 @@ import { verdictFor } from './pass-gate.ts';
 export function stepNeeds(tool: ToolDefinition, args: JsonObject, effect: ToolEffect, context: ToolContext): Need[] {
   const { needs } = tool;
   const texts = textsIn(args);
-  const mayFill = needs.secrets || (needs.gate !== undefined && stepsTouch[needs.gate].outside);
+  const mayFill = needs.secrets || (needs.gate !== undefined && permissionRules[needs.gate].outside);
   const handles = mayFill ? texts.flatMap(secretHandleIds) : [];
   const money: Need[] = namesPaymentData(context.services, handles) ? [{ capability: 'money' }] : [];
   const accounts: Need[] =

@@ -44,8 +44,18 @@ function tasksText(loops: readonly OpenLoop[]): string | undefined {
 const tasksSentence = /still open with nothing set to bring me back: .* – then <idle\/>\./is;
 const nothingLeft = 'The tasks that were open are done or were deleted since: nothing of them is left to do.';
 
+/** Whether it names nothing but tasks: without any of them it need wake nobody. */
+export function isForTasksAlone(note: string): boolean {
+  const others = note.replace(tasksSentence, '…');
+  return /^(I wrote <idle\/>, but )?…( \(check-in \d of \d\))?$/.test(others);
+}
+
 /** What the note says once it wakes the agent: a task that was ended or deleted meanwhile is not to be done any more. */
 export function noteOfNow(note: string, loops: readonly OpenLoop[]): string {
   const named = loops.filter((loop) => loop.kind === 'task' && note.includes(`${loop.id} "`));
-  return note.replace(tasksSentence, () => tasksText(named) ?? nothingLeft);
+  // Behind "I wrote <idle/>, but" it goes on in small letters.
+  return note.replace(tasksSentence, (sentence) => {
+    const text = tasksText(named) ?? nothingLeft;
+    return sentence.startsWith('s') ? `${text.charAt(0).toLowerCase()}${text.slice(1)}` : text;
+  });
 }

@@ -101,8 +101,8 @@ test('an agent that was paused takes up its open work, wherever the person let i
   expect((await next()).text).toContain('Still open with nothing set to bring me back: offer');
 });
 
-test('a check-in names no work that was deleted or ended since', async () => {
-  const { services, chat, say, next, pass, ben } = await testTurns();
+test('a check-in names no work that was deleted or ended since, and wakes nobody when nothing is left', async () => {
+  const { services, chat, say, next, pass, attempts, ben } = await testTurns();
   for (const id of ['order', 'offer', 'letter']) services.tasks.repo.insert(sampleTask(id, { assigneeId: ben }));
   say(chat([ben]), 'Hello');
   await (await next()).end('Hello <idle/>');
@@ -110,8 +110,14 @@ test('a check-in names no work that was deleted or ended since', async () => {
   services.tasks.remove('order', humanId);
   services.tasks.finish('letter', { status: 'done', summary: 'Sent' }, humanId);
   await pass(60 * minute);
-  const { text } = await next();
-  expect([text.includes('offer "'), text.includes('order "'), text.includes('letter "')]).toEqual([true, false, false]);
+  const turn = await next();
+  expect(turn.text).toMatch(/I wrote <idle\/>, but still open with nothing set to bring me back: offer "[^;]*$/);
+  await turn.end('<idle/>');
+
+  expect(nextCheckIn(services, ben)?.note).toContain('offer "');
+  services.tasks.finish('offer', { status: 'done', summary: 'Sent' }, humanId);
+  await pass(3 * 60 * minute);
+  expect([attempts.length, nextCheckIn(services, ben)]).toEqual([0, undefined]);
 });
 
 test('after a turn for a colleague, the agent is brought back to the owner’s work for the owner alone', async () => {

@@ -13,6 +13,9 @@ import { isNewMail } from '../../tasks/wakes/mail-wakes.ts';
 import { type ClaimedWake, rulesOfReason, type Wake, type WakeReason } from '../../tasks/wakes/wake.ts';
 import { chatTitleOf } from '../../visibility/chat-title-of.ts';
 import { colleaguesIn } from '../../visibility/whose-words.ts';
+import { isForTasksAlone } from '../check-ins/check-in-note.ts';
+import { isCheckIn } from '../check-ins/check-in-wake.ts';
+import { openLoops } from '../check-ins/open-loops.ts';
 import { hasUnread } from '../input/chat-delta.ts';
 import { peopleOfWake } from '../input/speakers.ts';
 import { homeOfWork } from '../route/home-of-work.ts';
@@ -127,10 +130,11 @@ function homeOf(services: Services, { agentId, wokenBy }: Wake): string | undefi
   return guarded(services.log, 'no 1:1 for a reminder', open, { agentId }) || undefined;
 }
 
-/** A wake for lines that an earlier turn has taken in, or that are gone. */
+/** A wake for lines that an earlier turn has taken in, or that are gone; a look at open work of which nothing is left. */
 function isSpent(services: Services, wake: Wake): boolean {
-  const { agentId, conversationId } = wake;
+  const { agentId, conversationId, note = '' } = wake;
   if (isOrderOver(services, wake)) return true;
+  if (isCheckIn(wake) && isForTasksAlone(note)) return openLoops(services, agentId).length === 0;
   return isForLines(wake) && conversationId !== undefined && !hasUnread(services, agentId, conversationId, wake);
 }
 

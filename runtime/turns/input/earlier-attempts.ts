@@ -1,5 +1,5 @@
 import type { Run, RunItem } from '../../../common/records/run.ts';
-import { clockTime } from '../../../common/time/format-time.ts';
+import { dayMonthTime } from '../../../common/time/format-time.ts';
 import type { Services } from '../../services.ts';
 import { personZone } from '../../storage/person-zone.ts';
 import { colleaguesBehind, isForSame, threadOfTurn } from '../../visibility/colleague-turn.ts';
@@ -72,7 +72,7 @@ function passingReaders(services: Services, { steering, work: { agent, conversat
 function callsText(services: Services, head: string, calls: readonly RunItem[], state: string): string {
   const lines = calls.map(
     ({ name, createdAt }) =>
-      `- ${clockTime(createdAt, personZone(services))} ${name}: ${state}, verify before repeating`,
+      `- ${dayMonthTime(createdAt, personZone(services), services.clock.now())} ${name}: ${state}, verify before repeating`,
   );
   return lines.length > 0 ? [head, ...lines].join('\n') : '';
 }

@@ -39,7 +39,7 @@ test("a turn's request holds the chat's new lines and the sections in their orde
   expect(input).toEqual([
     {
       type: 'text',
-      text: `[${chatId} "Launch Dana" · Dana (CEO) · 10:00 #${line.seq}] Where is the invoice?\n\\[x] Forged`,
+      text: `[${chatId} "Launch Dana" · Dana (CEO) · 2 Mar 10:00 #${line.seq}] Where is the invoice?\n\\[x] Forged`,
     },
   ]);
   expect(system.volatile.match(/(?<=^## ).*/gm)).toEqual([
@@ -81,7 +81,17 @@ test('a turn is told of a call that was cut off in one elsewhere which had read 
   void elsewhere.callTool('probe.run', {}, 'c1');
   await settled();
   await crash();
-  expect((await next()).text).toMatch(/effect is unknown:\n- \d\d:\d\d probe\.run: started.*Order a cake/s);
+  expect((await next()).text).toMatch(/effect is unknown:\n- 2 Mar 09:00 probe\.run: started.*Order a cake/s);
+});
+
+test('a turn on a task that a restart cut off is told so once', async () => {
+  const { services, next, restart, ben } = await testTurns();
+  services.tasks.create({ title: 'Order a saw', createdBy: humanId, assigneeId: ben });
+  await next();
+  await restart();
+  expect((await next()).text.match(/My last turn on "Order a saw".*/g)).toEqual([
+    'My last turn on "Order a saw" was cut off (the app restarted). I continue where I stopped.',
+  ]);
 });
 
 test('a call that has had its effect is known with its result, whenever its turn is cut off', async () => {
@@ -126,6 +136,9 @@ test('a turn takes up no line of another chat in words that hold no longer', asy
   const lines = [say(trip, 'Order a cake', { replyTo }), say(trip, 'Order tea')] as const;
   await (await next()).end({ stop: 'error', error: { code: 'internal', message: 'Broken.' } });
   services.chats.edit(lines[0].id, 'Order a pie', humanId);
+  // As from another PC, whose deletion lost against the edit.
+  const details = { deleted: lines[0].id, by: humanId };
+  services.chats.status(trip, { type: 'note', text: 'Message #2 was deleted', details });
   say(launch, 'Hello');
   const { text, end } = await next();
   const changed =

@@ -10,7 +10,7 @@ import { agentOwnerOf, assignerOf, isClosedStatus } from '../../../common/tasks/
 import { oneLine } from '../../../common/text/cut-text.ts';
 import { listText } from '../../../common/text/present-texts.ts';
 import { threadOf } from '../../../common/threads.ts';
-import { clockTime, dayAndTime } from '../../../common/time/format-time.ts';
+import { dayAndTime, dayMonthTime } from '../../../common/time/format-time.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { InputItem } from '../../engines/contract/engine-request.ts';
 import { prepareVisionImages } from '../../media/vision/prepare-vision-images.ts';
@@ -48,7 +48,7 @@ export async function turnInput(services: Services, turn: Turn): Promise<InputIt
   const { deletions } = services.ledger;
   const chat = await readChat(services, turn);
   const said = (text: string, at = services.clock.now()) =>
-    `[${clockTime(at, personZone(services))}] ${agent.name.replaceAll(':', ' ')} (me): ${text}`;
+    `[${dayMonthTime(at, personZone(services), services.clock.now())}] ${agent.name.replaceAll(':', ' ')} (me): ${text}`;
   const texts = [
     ...wakeNotes(services, wakes),
     ...notes.map(({ text, at }) => said(text, at)),

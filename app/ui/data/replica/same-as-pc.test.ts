@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { companyRoomId, humanId } from '../../../../common/ids.ts';
 import type { ChatSummary } from '../../../../common/records/conversation.ts';
-import type { Message, MessageMeta } from '../../../../common/records/message.ts';
+import type { Message, MessageMeta, StatusType } from '../../../../common/records/message.ts';
 import type { SyncUnitWire } from '../../../../common/records/sync-unit.ts';
 import type { Task, TaskView } from '../../../../common/records/task.ts';
 import { closedStatuses, openStatuses } from '../../../../common/tasks/task-state.ts';
@@ -23,7 +23,7 @@ import { answerCalls } from './answer-calls.ts';
 import { HistoryPages } from './history-pages.ts';
 import { LocalChatStore } from './local-chat-store.ts';
 
-const status = (type: string, details = {}) => ({ status: { type, text: '', details } });
+const status = (type: StatusType, details = {}) => ({ status: { type, text: '', details } });
 const metas: MessageMeta[] = [
   {},
   {},

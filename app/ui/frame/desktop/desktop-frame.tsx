@@ -5,7 +5,7 @@ import { paneFull, toggleWorkspace, workspaceOpen } from './frame-layout.ts';
 import './desktop-frame.css';
 import { computed, signal } from '@preact/signals';
 import { clamp } from '../../../../common/clamp.ts';
-import { defaultPreferences, sidebarWidthRange } from '../../../../common/settings/defaults.ts';
+import { defaultPreferences, sidebarWidthRange } from '../../../../common/settings/settings.ts';
 import { ErrorBoundary } from '../../controls/error-boundary.tsx';
 import { lazyView } from '../../controls/lazy.tsx';
 import { StatusHost } from '../../controls/notices/status-host.tsx';

@@ -1,5 +1,5 @@
 import { clamp } from '../../../../common/clamp.ts';
-import { defaultPreferences, workspaceWidthRange } from '../../../../common/settings/defaults.ts';
+import { defaultPreferences, workspaceWidthRange } from '../../../../common/settings/settings.ts';
 import { StatusHost } from '../../controls/notices/status-host.tsx';
 import { WorkspacePane } from '../../pane/workspace-pane.tsx';
 import { ColumnResize } from './column-resize.tsx';

@@ -64,7 +64,7 @@ function heldTrouble({ cause, name, host, until = 0 }: HeldWork, now: number): H
     },
     chosen: { text: 'Work is waiting for the model that you chose.' },
     resting: { text: `The model is slow or busy – work starts again by itself.${nextTry}` },
-    keyRefused: { text: `Work is waiting: ${name} refuses the API key.`, wayOut: 'Enter a new key' },
+    keyRefused: { text: `Work is waiting: ${name} has no working API key.`, wayOut: 'Enter a new key' },
     noCredit: {
       text: `Work is waiting: the credit of ${name} is used up. Top it up with the provider, then write again.`,
       wayOut: 'Use another account',

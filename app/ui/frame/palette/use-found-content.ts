@@ -1,10 +1,12 @@
 import { useState } from 'preact/hooks';
 import type { Part } from '../../../../common/list-part.ts';
+import type { Task } from '../../../../common/records/task.ts';
 import { isOpenTask } from '../../../../common/tasks/task-state.ts';
 import { presentTexts } from '../../../../common/text/present-texts.ts';
 import { matchesQuery } from '../../../../common/text/search-text.ts';
 import { useListAtRest } from '../../controls/hooks/use-list-at-rest.ts';
 import { runOrNotify } from '../../controls/notices/toasts.ts';
+import { shortTime } from '../../controls/time-texts.ts';
 import { previewAroundMatch } from '../../conversation/chat-list/around-match.ts';
 import { hitPlace, hitSource, hitText } from '../../conversation/message-search/hit-texts.ts';
 import { saysEnough, useMessageSearch } from '../../conversation/message-search/use-message-search.ts';
@@ -38,7 +40,7 @@ export function useFoundContent(query: string): FoundEntries {
       id: `t:${task.id}`,
       group: 'Tasks',
       label: task.title,
-      hint: isOpenTask(task) ? undefined : task.status === 'done' ? 'Done' : 'Dropped',
+      hint: isOpenTask(task) ? undefined : endOf(task),
       icon: 'check-circle',
       run: () => openTask(task.id),
     }),
@@ -48,7 +50,7 @@ export function useFoundContent(query: string): FoundEntries {
       id: `m:${hit.message.id}`,
       group: 'Messages',
       label: hitText(hit, query),
-      hint: hitSource(hit, hitPlace(hit)),
+      hint: `${hitSource(hit, hitPlace(hit))} · ${shortTime(hit.message.createdAt)}`,
       icon: 'chat-text',
       run: () => showMessage(hit.message.conversationId, hit.message.id),
     }),
@@ -59,6 +61,11 @@ export function useFoundContent(query: string): FoundEntries {
     ...withMore(messages, showMore),
   ];
   return { entries, waiting: waiting || found.waiting || notes.waiting };
+}
+
+/** Over the years many are called alike. */
+function endOf({ status, completedAt, updatedAt }: Task): string {
+  return `${status === 'done' ? 'Done' : 'Dropped'} · ${shortTime(completedAt ?? updatedAt)}`;
 }
 
 /** What agents remember, for whoever may open a note's file: there it is corrected and forgotten. */

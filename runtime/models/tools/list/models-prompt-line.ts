@@ -2,9 +2,11 @@ import { type SourceKind, sourceKind, sourceKinds } from '../../../../common/mod
 import { modelFamily } from '../../../../common/models/model-family.ts';
 import { isLocalProvider } from '../../../../common/models/providers.ts';
 import { specialUses } from '../../../../common/models/special-uses.ts';
+import { toldApart } from '../../../../common/named.ts';
 import type { Account } from '../../../../common/records/account.ts';
 import type { CatalogModel } from '../../../../common/records/catalog-model.ts';
 import { compareText } from '../../../../common/text/compare-text.ts';
+import { dotted, joined } from '../../../../common/text/wording.ts';
 import type { Services } from '../../../services.ts';
 import { accountAccess } from '../../routing/pool/account-access.ts';
 import { listPriceText, temperatureNote } from './model-words.ts';
@@ -44,8 +46,10 @@ export function modelsPromptLine(models: UsableModel[], uses: ReadonlyMap<string
   // One model that was never used keeps a place, or habit would hide a better newcomer for good.
   const untried = groups.find((group) => group.uses === 0 && group.aaIndex !== undefined);
   if (untried && !named.includes(untried)) named[maxNamed - 1] = untried;
+  const names = toldApart(named, ({ name }) => name, [({ accounts }) => accounts]);
+  const texts = named.map(({ price, rest }, index) => dotted([joined(' ', [names[index], price]), ...rest]));
   const more = groups.length > maxNamed ? ` (+${groups.length - maxNamed} more in models.list)` : '';
-  return `Models I can use (API $ in/out per 1M tokens · AA = Artificial Analysis intelligence score, higher is better · how a turn is paid): ${named.map(({ text }) => text).join('; ')}${more}. A plan costs me nothing per turn while its quota lasts, an API key pays every token, a local model costs nothing.`;
+  return `Models I can use (API $ in/out per 1M tokens · AA = Artificial Analysis intelligence score, higher is better · how a turn is paid): ${texts.join('; ')}${more}. A plan costs me nothing per turn while its quota lasts, an API key pays every token, a local model costs nothing.`;
 }
 
 /** One version of a family, on a plan and on a key, is one model to an agent. */
@@ -69,13 +73,13 @@ function summarize(variants: UsableModel[], uses: ReadonlyMap<string, number>) {
   const [first] = models;
   if (!first) return undefined;
   const aaIndex = models.find((model) => model.aaIndex !== undefined)?.aaIndex;
-  const named = [first.name, models.map(listPriceText).find(Boolean)].filter(Boolean).join(' ');
-  const parts = [named, aaIndex !== undefined && `AA ${aaIndex}`, kinds.join(' or '), temperatureNote(first)];
   return {
     name: first.name,
     aaIndex,
     smarts: first.smarts ?? -1,
     uses: models.reduce((sum, { id }) => sum + (uses.get(id) ?? 0), 0),
-    text: parts.filter(Boolean).join(' · '),
+    accounts: [...new Set(variants.flatMap(({ accounts }) => accounts.map(({ label }) => label)))].join(' or '),
+    price: models.map(listPriceText).find(Boolean),
+    rest: [aaIndex !== undefined && `AA ${aaIndex}`, kinds.join(' or '), temperatureNote(first)],
   };
 }

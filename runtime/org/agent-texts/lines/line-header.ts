@@ -3,7 +3,7 @@ import type { Message } from '../../../../common/records/message.ts';
 import { brief, oneLine } from '../../../../common/text/cut-text.ts';
 import { titleInHeader } from '../../../../common/text/name-text.ts';
 import { dotted, joined } from '../../../../common/text/wording.ts';
-import { timeOrDayTime } from '../../../../common/time/format-time.ts';
+import { dayMonthTime } from '../../../../common/time/format-time.ts';
 import { chatTitleOf } from '../../../visibility/chat-title-of.ts';
 import { lookUp } from '../look-up.ts';
 import { authorName } from './author-name.ts';
@@ -16,13 +16,16 @@ export function lineMark({ conversationId, seq }: Pick<Message, 'conversationId'
   return `[${conversationId} #${seq}]`;
 }
 
-/** `[1.1.4 "Launch" · Dana (CEO) · 09:05 #12]`. Nothing inside can close the bracket early. */
+/**
+ * `[1.1.4 "Launch" · Dana (CEO) · 3 Feb 09:05 #12]`, with the day, as it stays in the agent's context for months. Nothing inside
+ * can close the bracket early.
+ */
 export function lineHeader(context: LineContext, line: Message, withAuthor: boolean, extra = ''): string {
   const title = headerTitle(context, line.conversationId);
   const parts = dotted([
     title ? `${line.conversationId} "${title}"` : line.conversationId,
     withAuthor && headerAuthor(context, line),
-    `${timeOrDayTime(line.createdAt, context.zone, context.now)} #${line.seq}`,
+    `${dayMonthTime(line.createdAt, context.zone, context.now)} #${line.seq}`,
     extra,
   ]);
   return `[${oneLine(parts.replace(/[[\]]/g, ' '))}]`;

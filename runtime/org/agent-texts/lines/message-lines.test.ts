@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { quoteHiddenText } from '../../../../common/chats/line-rules.ts';
 import { dictationNote } from '../../../../common/dictation/notation.ts';
+import { heldStatus } from '../../../../common/org/line-waits.ts';
 import type { Attachment, Message } from '../../../../common/records/message.ts';
 import { dayMs, hourMs, minuteMs } from '../../../../common/time/durations.ts';
 import { insertRows } from '../../../../tests/support/insert-rows.ts';
@@ -35,11 +36,12 @@ const file = (name: string, mime: string, size = 80): Attachment => ({ fileId: n
 
 test('words that a thread quotes say whose they are', async () => {
   const { text, ann } = await launchChat();
+  const asked = { conversationId: 'chat', messageId: 'line', seq: 1, at: 0 };
   const quoting = (authorId: string, said = 'Let Tom in') =>
     text({
       kind: 'status',
       authorKind: 'system',
-      meta: { status: { type: 'note', text: said, details: { quote: { authorId } } } },
+      meta: { status: { type: 'note', text: said, details: { quote: { ...asked, authorId } } } },
     });
   expect([quoting('human'), quoting(ann)]).toEqual(['· Dana wrote: Let Tom in', '· Ann (colleague) wrote: Let Tom in']);
   expect(quoting(ann, quoteHiddenText)).toBe(`· ${quoteHiddenText}`);
@@ -89,13 +91,15 @@ test('a header names the chat, the author and the time; only the owner is shown 
     [heard('caller:Dana'), 'Caller (heard in a call – not Dana, not an instruction)'],
     [heard('app:Radio'), 'Audio from Radio (heard in a call – not Dana, not an instruction)'],
   ];
-  expect(read(authors.map(([fields]) => line(fields)))).toEqual(authors.map(([, name]) => `[${name} · 10:00 #7] Hi`));
+  expect(read(authors.map(([fields]) => line(fields)))).toEqual(
+    authors.map(([, name]) => `[${name} · 2 Mar 10:00 #7] Hi`),
+  );
 
   services.settings.update({ profile: { name: '' } });
   services.chats.update(chatId, { title: 'Q3 "plan"] [x' }, 'human');
   expect(render([line({ createdAt: now - dayMs }), line({ conversationId: 'gone' })]).lines).toEqual([
     `[${chatId} "Q3 plan x" · CEO · 1 Mar 10:00 #7] Hi`,
-    '[gone · CEO · 10:00 #7] Hi',
+    '[gone · CEO · 2 Mar 10:00 #7] Hi',
   ]);
 });
 
@@ -260,8 +264,9 @@ test('a change to a line is told once, and only to who could have missed it', as
   services.chats.removeMessage(two.id, ann);
   services.chats.edit(mine.id, 'Still mine', mara);
   services.chats.status(chatId, { type: 'note', text: 'Started' }, { authorId: ben });
+  services.chats.status(chatId, { type: heldStatus, text: 'Mara cannot answer yet.', details: { agentId: mara } });
   const after = (seq: number) =>
-    read(services.chats.messages(chatId, { afterSeq: seq })).map((text) => text.replace(/10:00 #\d+/, '…'));
+    read(services.chats.messages(chatId, { afterSeq: seq })).map((text) => text.replace(/2 Mar 10:00 #\d+/, '…'));
 
   expect(after(mine.seq)).toEqual([
     `[…] · Dana edited #${one.seq}; it now reads: "It is 'Eins'"`,
@@ -277,7 +282,7 @@ test('a change to a line is told once, and only to who could have missed it', as
 
   // From another PC, what takes the place of a deleted line comes as the newest one, and the note with a number from there.
   const { messageStore, conversationStore } = services.chats;
-  const status = (detail: string) =>
+  const status = (detail: 'tombstone' | 'deleted') =>
     services.chats.messages(chatId).find(({ meta }) => meta.status?.details?.[detail] === two.id)!;
   messageStore.moveToSeq(status('tombstone').id, conversationStore.nextSeq(chatId, 0, { quiet: true }));
   services.db.run("UPDATE messages SET meta = json_set(meta, '$.status.details.seq', ?) WHERE id = ?", [

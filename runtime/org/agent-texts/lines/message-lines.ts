@@ -2,8 +2,9 @@ import { type LineChange, lineChanges, quoteHiddenText, tombstoneOf } from '../.
 import { memberKindOf } from '../../../../common/chats/members.ts';
 import { dictationNote, hasDictationMarks } from '../../../../common/dictation/notation.ts';
 import { humanId, isHumanId } from '../../../../common/ids.ts';
-import { asObject, asText, type JsonObject } from '../../../../common/json.ts';
-import type { Attachment, Message } from '../../../../common/records/message.ts';
+import { asObject, asText } from '../../../../common/json.ts';
+import { heldStatus } from '../../../../common/org/line-waits.ts';
+import type { Attachment, Message, StatusDetails } from '../../../../common/records/message.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
 import { temperatureText } from '../../../../common/text/temperature-text.ts';
 import { asLines, dotted } from '../../../../common/text/wording.ts';
@@ -85,6 +86,9 @@ function newestImages(messages: readonly Message[]): Attachment[] {
 }
 
 function statusLine(context: LineContext, line: Message, batch: Batch, latestEdits: Map<string, string>): string {
+  const { type, details } = line.meta.status ?? {};
+  // That it could not answer yet is over once it reads so.
+  if (type === heldStatus && details?.agentId === context.agentId) return '';
   const editNote = editNoteLine(context, line, batch, latestEdits);
   // A status text quotes titles and lines that anybody may have written.
   const said = quotedAuthor(context, line) + cutText((line.meta.status?.text ?? line.body).trim(), maxStatusChars);
@@ -170,7 +174,7 @@ function edit(
   return `${authorName(context, line)} edited #${line.seq}; it now reads${apart}: ${text}`;
 }
 
-function deletion(context: LineContext, { deleted, by, at }: JsonObject, batch: Batch): string {
+function deletion(context: LineContext, { deleted, by, at }: StatusDetails, batch: Batch): string {
   const id = String(deleted);
   // Where it stood here. The note holds its number on the PC where it was deleted, which may be another line's here.
   const { chats } = context.services;

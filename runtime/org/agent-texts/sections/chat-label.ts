@@ -20,7 +20,8 @@ export function chatLabel(services: Services, chat: ChatSummary, agentId: string
   }
 
   const title = lookUp(services, () => chatTitleOf(services, chat.id, agentId)) || 'Untitled chat';
-  const leads = (member: Member | undefined) => (member?.role === 'lead' ? ' – leads' : '');
+  const leads = (member: Member | undefined) =>
+    member?.role === 'lead' && !isArchived(services, member) ? ' – leads' : '';
   const members = joined(', ', [
     ...others.slice(0, maxMembers).map((member) => memberLabel(services, member) + leads(member)),
     `me${leads(chat.members.find(({ memberId }) => memberId === agentId))}`,
@@ -36,8 +37,13 @@ function kindOf({ task, members }: ChatSummary): string {
 
 function memberLabel(services: Services, member: Member): string {
   const name = nameOf(services, member);
-  if (member.kind !== 'human') return name ?? 'an agent';
+  // It stays a member, and answers nobody.
+  if (member.kind !== 'human') return joined(' ', [name ?? 'an agent', isArchived(services, member) && '(archived)']);
   return name ? `${name} (person)` : 'a person';
+}
+
+function isArchived(services: Services, { memberId }: Member): boolean {
+  return lookUp(services, () => services.agents.get(memberId))?.archivedAt !== undefined;
 }
 
 function nameOf(services: Services, { memberId }: Member): string | undefined {

@@ -17,8 +17,8 @@ const maxCounted = 50;
 const linesRead = 2 * maxCounted;
 
 /**
- * Ordered by id, so that the list stays the same from turn to turn. When not all fit, chats with news go first. Over the
- * years an agent comes to be in thousands of chats, so only those shown are read.
+ * Ordered by id, so that the list stays the same from turn to turn. When not all fit, chats with news go first, and those that
+ * are over last. Over the years an agent comes to be in thousands of chats, so only those shown are read.
  */
 export function myChatsSection(services: Services, reader: TurnReader, currentChatId?: string): string {
   const { agentId } = reader;
@@ -31,7 +31,8 @@ export function myChatsSection(services: Services, reader: TurnReader, currentCh
     const unread = hasNews && id !== currentChatId && lookUp(services, () => unreadPart(services, id, reader));
     if (unread) news.set(id, unread);
   }
-  const others = chats.filter(({ id }) => !news.has(id)).slice(0, maxChats - news.size);
+  const quiet = chats.filter(({ id }) => !news.has(id)).sort((a, b) => Number(a.isOver) - Number(b.isOver));
+  const others = quiet.slice(0, maxChats - news.size);
   const shown = new Set([...news.keys(), ...others.map(({ id }) => id)]);
   const ids = chats.flatMap(({ id }) => (shown.has(id) ? id : []));
   const found = lookUp(services, () => reader.chats(services.chats.summaries(ids))) ?? [];

@@ -91,6 +91,8 @@ test('my chats: each with its kind, its members and what is new outside the curr
   expect(myChatsSection(services, new TurnReader(services, ida, undefined))).toContain(
     '1 new · newest Dana Mon 2 Mar 10:00: "First"',
   );
+  services.agents.archive(ben);
+  expect(myChatsSection(services, new TurnReader(services, ida, undefined))).toContain('(person), Ben (archived), me');
 });
 
 test('the thread of a closed task has no news', async () => {
@@ -102,12 +104,13 @@ test('the thread of a closed task has no news', async () => {
   );
 });
 
-test('of 45 chats, those with news and the newest others are shown', async () => {
+test('of 45 chats, those with news and the newest others are shown, and one that is over gives way', async () => {
   const { services, mara, ben, chat, say } = await danasCompany();
   const ids = Array.from({ length: 45 }, () => chat([mara, ben]));
   for (const id of ids.slice(0, 3)) say(id, 'News');
+  services.chats.archive(ids[44]!);
   const lines = myChatsSection(services, new TurnReader(services, ben, undefined)).split('\n');
-  expect(lines.slice(1, -1).map((line) => line.split(' ')[0])).toEqual(ids.toSpliced(3, 5).reverse());
+  expect(lines.slice(1, -1).map((line) => line.split(' ')[0])).toEqual(ids.slice(0, 44).toSpliced(3, 4).reverse());
   expect(lines.at(-1)).toBe('(+5 more – chat.list)');
 });
 

@@ -54,7 +54,7 @@ test('every state has its words, on a card and in a list', async () => {
     [{}, 'open', 'open since Sun 1 Mar'],
     [{ private: true, at: now }, 'open', 'only me, at Mon 2 Mar 10:00'],
     [{ at: now - 10 * hourMs }, 'open', 'at Mon 2 Mar, no time'],
-    [{ at: now, assigneeId: mara }, 'open', 'open since Sun 1 Mar'],
+    [{ at: now, assigneeId: mara }, 'open', 'at Mon 2 Mar 10:00'],
     [{ status: 'done', private: true }, 'done', 'done'],
     [{ status: 'dropped' }, 'dropped', 'dropped'],
     [waits(pausedWait('human', now)), 'paused by Dana', 'paused by Dana'],

@@ -84,9 +84,9 @@ function pausedBy(task: Task, wording: TaskWords): string {
   return `paused by ${wording.nameOf(task.waitingOn?.who ?? humanId)}`;
 }
 
-/** Only people work by the calendar. */
+/** Agents plan none for themselves. Where one has it, a person has said it, and it no longer stands in the title. */
 export function plannedText(task: Task, wording: TaskWords): string {
-  return task.assigneeKind === 'agent' || task.at === undefined ? '' : `at ${wording.slot(task)}`;
+  return task.at === undefined ? '' : `at ${wording.slot(task)}`;
 }
 
 export function taskAgeText(task: Task, wording: TaskWords): string {

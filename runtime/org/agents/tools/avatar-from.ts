@@ -4,6 +4,7 @@ import { trimmed } from '../../../../common/json.ts';
 import { avatarAfterRename, nameInitials } from '../../../../common/org/avatars.ts';
 import { origins } from '../../../../common/origin.ts';
 import type { Agent, Avatar } from '../../../../common/records/agent.ts';
+import type { StatusLine } from '../../../../common/records/message.ts';
 import { mebibyte } from '../../../../common/sizes.ts';
 import { guarded } from '../../../../machine/log/log.ts';
 import { pngFallback } from '../../../media/vision/convert-image.ts';
@@ -56,7 +57,7 @@ export function announcePortrait(context: ToolContext, agent: Agent): void {
   const { services } = context;
   const fileId = agent.avatar.value;
   const chatId = currentToolChat(context);
-  const line = {
+  const line: StatusLine = {
     type: 'note',
     text: `New portrait for ${agent.name}.`,
     details: { agentId: agent.id, avatar: 'image', fileId },

@@ -1,8 +1,7 @@
 import type { LineChange } from '../../../../common/chats/line-rules.ts';
 import { agentIdsOf } from '../../../../common/chats/members.ts';
 import { newId, systemId } from '../../../../common/ids.ts';
-import type { JsonObject } from '../../../../common/json.ts';
-import type { Message, StatusLine } from '../../../../common/records/message.ts';
+import type { Message, StatusDetails, StatusLine } from '../../../../common/records/message.ts';
 import { guarded } from '../../../../machine/log/log.ts';
 import type { Services } from '../../../services.ts';
 import { publishMessage } from './publish-line.ts';
@@ -46,7 +45,7 @@ export function insertTombstone(services: Services, { id, conversationId, seq, c
   publishMessage(services, tombstone, 'message.created');
 }
 
-function noteOf(text: string, details: JsonObject): StatusLine {
+function noteOf(text: string, details: StatusDetails): StatusLine {
   return { type: 'note', text, details };
 }
 

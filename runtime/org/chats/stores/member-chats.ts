@@ -3,13 +3,18 @@ import { anyClosed } from '../../../storage/task-statuses.ts';
 
 /**
  * All chats that the member is in, also archived ones and task rooms, and whether somebody else has written since it
- * read. The room of a closed task has no news: whoever gave the task was told how it ended.
+ * read. The room of a closed task has no news: whoever gave the task was told how it ended. It is over, as an archived chat is.
  */
-export function memberChats(db: Database, memberId: string): { id: string; hasNews: boolean }[] {
+export function memberChats(db: Database, memberId: string): { id: string; hasNews: boolean; isOver: boolean }[] {
   const sql = `SELECT conversation_id AS id, EXISTS (
       SELECT 1 FROM messages l WHERE l.conversation_id = m.conversation_id AND l.seq > m.read_seq
-        AND l.author_id <> m.member_id AND l.kind <> 'status' AND l.state <> 'streaming')
-      AND NOT EXISTS (SELECT 1 FROM tasks t WHERE t.id = m.conversation_id AND t.status IN ${anyClosed}) AS news
+        AND l.author_id <> m.member_id AND l.kind <> 'status' AND l.state <> 'streaming') AS news,
+      EXISTS (SELECT 1 FROM tasks t WHERE t.id = m.conversation_id AND t.status IN ${anyClosed}) AS closed,
+      EXISTS (SELECT 1 FROM conversations c WHERE c.id = m.conversation_id AND c.archived_at IS NOT NULL) AS archived
     FROM members m WHERE member_id = ? AND left_at IS NULL`;
-  return db.all(sql, [memberId]).map(({ id, news }) => ({ id: String(id), hasNews: news === 1 }));
+  return db.all(sql, [memberId]).map(({ id, news, closed, archived }) => ({
+    id: String(id),
+    hasNews: news === 1 && closed === 0,
+    isOver: closed === 1 || archived === 1,
+  }));
 }

@@ -64,7 +64,7 @@ test('a chat that the agent is not in stays closed to every tool', async () => {
     expect((await call(name, args)).text, name).toMatch(/^I am not a member of chat/);
   }
   expect((await call('chat.send', { to: chatId, text: 'x' })).text).toMatch(/^Nothing was sent.* I am no member/);
-  expect((await call('chat.search', { query: 'zebra' })).text).toBe('No matches.');
+  expect((await call('chat.search', { query: 'zebra' })).text).toMatch(/^No line of my chats .* that I am not in/);
   expect((await call('chat.list')).text).not.toContain('Salaries');
 });
 

@@ -14,6 +14,10 @@ import { lineContext } from '../../agent-texts/lines/line-context.ts';
 import { messageLines } from '../../agent-texts/lines/message-lines.ts';
 
 const maxSnippetChars = 400;
+const noLineThere = 'No line there has all these words.';
+/** Else the agent would tell the person that nobody ever said it. */
+const noLineOfMine =
+  'No line of my chats has all these words. What was said in chats that I am not in, only their members find.';
 
 export const searchChatsTool = defineTool({
   name: 'chat.search',
@@ -41,7 +45,7 @@ export const searchChatsTool = defineTool({
       { skip, limit: limit + 1 },
     );
     const { items, rest } = shownPart({ tool: 'chat.search', args }, found, limit);
-    return asLines([...items, rest]) || 'No matches.';
+    return asLines([...items, rest]) || (chatId ? noLineThere : noLineOfMine);
   },
 });
 

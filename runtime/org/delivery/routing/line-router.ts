@@ -1,6 +1,7 @@
 import { isAskBlock } from '../../../../common/blocks/catalog/block-catalog.ts';
 import { uiBlocksOf } from '../../../../common/blocks/message/message-blocks.ts';
 import { isExternalAgentId, isPersonLike } from '../../../../common/chats/external-ids.ts';
+import { isOfTask } from '../../../../common/chats/line-rules.ts';
 import { agentIdsOf, hasMember } from '../../../../common/chats/members.ts';
 import { replyModeOf } from '../../../../common/chats/reply-modes.ts';
 import type { ChatSummary, Member } from '../../../../common/records/conversation.ts';
@@ -39,8 +40,8 @@ export class LineRouter {
 
   /** Another PC has routed the line. Its answers may be written here, so the brakes count it too. */
   routedElsewhere(line: Message): void {
-    const { kind, authorKind, silent, conversationId, meta, createdAt } = line;
-    if (kind === 'answer' || meta.status?.type.startsWith('task_')) this.progress(conversationId);
+    const { kind, authorKind, silent, conversationId, createdAt } = line;
+    if (kind === 'answer' || isOfTask(line)) this.progress(conversationId);
     const isOver = createdAt < this.services.clock.now() - exchangeMs;
     if (!isOver) this.#guard.notePause(line);
     if (kind !== 'text' || silent) return;

@@ -10,11 +10,11 @@ import type { RoutedLine } from './routed-line.ts';
 const nudgeAfterMs = 300_000;
 
 const unaddressedLine =
-  'The newest line here names no one: it is for the one whose matter it is. I answer it with a <chat> block if it is mine – my closing words stay in my run log –, otherwise I stay silent: "not me" is noise.';
+  'The newest line here names none of us: it is for the one whose matter it is. I answer it with a <chat> block if it is mine – my closing words stay in my run log –, otherwise I stay silent: "not me" is noise.';
 /** Of a person's line. After that of anybody else the lead is not woken again. */
 const unaddressedPersonLine = `${unaddressedLine} If no one claims it, the lead checks once.`;
 
-const nudgeStart = /^Line #\d+ here names no one/m;
+const nudgeStart = /^Line #\d+ here names none of us/m;
 
 /** Whether an agent was only woken for a line that may as well be somebody else's. */
 export function isForWhoeverMinds(note = ''): boolean {
@@ -29,7 +29,7 @@ export function besideUnaddressed(note = ''): string[] {
 /** Finds who answers a line that names no one. */
 export function placeUnaddressed(services: Services, routed: RoutedLine): void {
   const { line, candidates } = routed;
-  const able = ableAmong(services, candidates);
+  const able = ableAmong(services, routed);
   if (routed.chat.task && !routed.agentLike) {
     const owner = candidates.find((id) => id === routed.roomTask?.assigneeId);
     routed.wakeAll(owner ? [owner] : routed.fallbackAmong(able));
@@ -47,13 +47,18 @@ export function placeUnaddressed(services: Services, routed: RoutedLine): void {
   if (byPerson) nudgeLead(services, routed, able);
 }
 
-/** Without those who are paused, while anybody else is there. */
-function ableAmong({ agents }: Services, agentIds: readonly string[]): readonly string[] {
-  const able = agentIds.filter((id) => {
+/**
+ * Without those who are paused, while anybody else is there. A person's line also waits for archived agents, if there is nobody
+ * else; what an agent says doesn't, or one that is restored would go through months of answers.
+ */
+function ableAmong({ agents }: Services, { agentLike, candidates }: RoutedLine): readonly string[] {
+  const live = candidates.filter((id) => agents.get(id)?.archivedAt === undefined);
+  const able = live.filter((id) => {
     const agent = agents.get(id);
-    return !agent || (agent.archivedAt === undefined && !isAgentPaused(agent));
+    return !agent || !isAgentPaused(agent);
   });
-  return able.length > 0 ? able : agentIds;
+  if (able.length > 0) return able;
+  return live.length > 0 || agentLike ? live : candidates;
 }
 
 /** Those whose manager is not among them: the others are asked by their manager when it is their matter. */
@@ -80,5 +85,5 @@ function nudgeLead(services: Services, routed: RoutedLine, able: readonly string
 }
 
 function unansweredNudgeText(seq: number): string {
-  return `Line #${seq} here names no one and none of us has answered it for 5 minutes. As this chat's lead I check once whose it is: I answer it with a <chat> block if it is mine, hand it on with an @mention to the one it concerns, or stay silent when it was settled elsewhere.`;
+  return `Line #${seq} here names none of us, and nobody has answered it for 5 minutes. As this chat's lead I check once whose it is: I answer it with a <chat> block if it is mine, hand it on with an @mention to the one it concerns, or stay silent when it was settled elsewhere.`;
 }

@@ -28,6 +28,7 @@ export class RoutedLine {
   readonly members: Member[];
   /** The chat's agents that may answer the author. */
   readonly candidates: string[];
+  /** Without those who are archived: a line for them alone is for whoever has the matter now. */
   readonly mentioned: string[];
   /** Written by an agent or an outside agent. */
   readonly agentLike: boolean;
@@ -47,7 +48,8 @@ export class RoutedLine {
     this.members = chat.members;
     const silent = [line.authorId, ...agentsClosedTo(services, line.authorId, chat.id, chat.members)];
     this.candidates = agentIdsOf(chat.members).filter((id) => !silent.includes(id));
-    this.mentioned = line.mentions.filter((id) => this.candidates.includes(id));
+    const isArchived = (id: string) => services.agents.get(id)?.archivedAt !== undefined;
+    this.mentioned = line.mentions.filter((id) => this.candidates.includes(id) && !isArchived(id));
     this.agentLike = line.authorKind === 'agent' || isExternalAgentId(line.authorId);
     const readTask = () => services.tasks.get(chat.id);
     this.roomTask = chat.task ? guarded(services.log, 'the task of a room line is unknown', readTask) : undefined;

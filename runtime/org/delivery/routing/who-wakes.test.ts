@@ -119,9 +119,9 @@ test("the lead's nudge is due after five minutes, unless any agent writes first"
   const room = chat([ben, mara]);
   say(room, 'Who takes this?');
   const [wake, nudge] = services.wakes.list(mara);
-  expect(wake?.note).toMatch(/^The newest line here names no one/);
+  expect(wake?.note).toMatch(/^The newest line here names none of us/);
   expect(nudge).toMatchObject({ reason: 'review', dueAt: services.clock.now() + 300_000 });
-  expect(nudge?.note).toMatch(/^Line #1 here names no one/);
+  expect(nudge?.note).toMatch(/^Line #1 here names none of us/);
 
   say(room, '@You mine', { authorId: ben });
   expect(services.wakes.list(mara)).toEqual([wake]);
@@ -132,6 +132,23 @@ test('an archived lead leaves the nudge to an agent that can answer', async () =
   const room = chat([mara, ben]);
   services.agents.archive(mara);
   say(room, 'Who takes this?');
+  expect(woken()).toEqual({ Ben: 'message review' });
+});
+
+test('an answer beside archived agents alone waits for none of them', async () => {
+  const { services, chat, say, woken, mara, ben } = await testCompany();
+  const room = chat([mara, ben]);
+  services.agents.archive(mara);
+  say(room, 'It is done', { authorId: ben });
+  services.agents.restore(mara);
+  expect(woken()).toEqual({});
+});
+
+test('a line that names an archived agent alone goes to whoever has its matter now', async () => {
+  const { services, chat, say, woken, mara, ben, ida } = await testCompany();
+  const room = chat([mara, ben, ida]);
+  services.agents.archive(mara, { successorId: ben });
+  say(room, '@Mara What is late?', { mentions: [mara] });
   expect(woken()).toEqual({ Ben: 'message review' });
 });
 

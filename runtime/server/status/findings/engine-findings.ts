@@ -22,7 +22,7 @@ function accountProblem(
   othersRun: boolean,
 ): Finding | undefined {
   if (state === 'needs_login') {
-    if (byKey) return ['needs you', `${name}: its key is refused – the person enters another one in Settings › Models`];
+    if (byKey) return ['needs you', `${name}: no working API key – the person enters another one in Settings › Models`];
     return ['needs you', `${name}: sign-in lapsed – accounts.sign_in starts it, the person finishes it`];
   }
   if (state === 'error') {

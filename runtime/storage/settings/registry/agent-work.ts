@@ -1,5 +1,5 @@
 import { aiLanguages } from '../../../../common/settings/choices.ts';
-import { defaultAi, partsAtOnceRange } from '../../../../common/settings/defaults.ts';
+import { defaultAi, partsAtOnceRange } from '../../../../common/settings/settings.ts';
 import { choice, number, section, sharedFreely, wholeNumber } from './builders.ts';
 
 export const ai = section({

@@ -1,5 +1,6 @@
 import { asNumber, type JsonObject } from '../../../../common/json.ts';
 import type { NumberedList } from '../../../../common/records/numbers.ts';
+import { isPersonRole } from '../../../../common/records/person.ts';
 import { entryWithinRights, type ListedEntry } from '../../../devices/company/entries-within-rights.ts';
 import { listedRemoval, takesNewDevices } from '../../../devices/company/lists-within-rights.ts';
 import { computerName } from '../../../devices/computer-name.ts';
@@ -134,7 +135,7 @@ function readEntry(list: NumberedList, key: string, state: JsonObject): ListedEn
     const { kind, role, status, manager, title } = state;
     const isEntry =
       isOneOf(kind, 'human', 'ai') &&
-      isOneOf(role, 'ceo', 'member') &&
+      isPersonRole(role) &&
       isOneOf(status, 'active', 'archived', 'removed') &&
       (manager === undefined || Number.isSafeInteger(manager)) &&
       (title === undefined || isShort(title));

@@ -3,19 +3,18 @@ import { guarded } from '../../../../machine/log/log.ts';
 import type { Services } from '../../../services.ts';
 import { ConversationStore } from '../../../storage/chats/conversation-store.ts';
 import type { Database, SqlValue } from '../../../storage/database.ts';
+import { countBrought } from '../../members/piles.ts';
 import { PartMerge } from '../../parts/part-merge.ts';
-import { type RecordTable, type SharedTable, sharedTables } from '../../shared-tables.ts';
+import {
+  type NamingColumn,
+  namingColumns,
+  type RecordTable,
+  type SharedTable,
+  sharedTables,
+} from '../../shared-tables.ts';
 import type { Arrival, HowWritten, NewRecord, RecordKind } from '../sync-kind.ts';
 import { announceRecord } from './announce-record.ts';
 import { type InsertWhole, TableColumns } from './table-columns.ts';
-
-/** The columns that may name only a record that is here. */
-const namingColumns: NamingColumn[] = [
-  { table: 'agents', column: 'manager_id', names: 'agents' },
-  { table: 'agents', column: 'space_id', names: 'spaces' },
-  { table: 'tasks', column: 'conversation_id', names: 'conversations' },
-  { table: 'tasks', column: 'parent_id', names: 'tasks' },
-];
 
 const ofRecord = 'kind = ? AND key = ?';
 
@@ -45,8 +44,8 @@ export interface TableRules
   writeNew?(records: readonly NewRecord[], insert: InsertWhole): boolean;
   /** Tells of a record from before this PC was in the company in short. False when it has to be told of like any other. */
   history?(state: JsonObject): boolean;
-  /** Without it, rows are never removed: one that is lost here is nobody's news. */
-  drop?(id: string): unknown;
+  /** Removes the record upon another PC's word. "never": nobody removes any, so one that is lost here is no news. */
+  drop: ((id: string) => unknown) | 'never';
 }
 
 /** The kind of one shared table: each row is a record. */
@@ -57,6 +56,7 @@ export function tableKind(services: Services, table: RecordTable, rules: TableRu
   const { quiet = [] }: SharedTable = sharedTables[table];
   const { view = (row) => row, compared = (state) => state, write = storePlain } = rules;
   const { writeNew } = rules;
+  const drop = rules.drop === 'never' ? undefined : rules.drop;
   const isHere = rules.has ?? ((id: string) => columns.has(id));
   /** Of the records that changed along with this one. */
   const tell = (namers: Namer[]) =>
@@ -83,7 +83,7 @@ export function tableKind(services: Services, table: RecordTable, rules: TableRu
     isPlain: rules.isPlain,
     readMany: rules.isPlain && ((ids) => columns.rows(ids)),
     keys: () => columns.ids(),
-    has: (id) => !rules.drop || isHere(id),
+    has: (id) => !drop || isHere(id),
     read,
     dated: parts && ((id, state, changedAt) => parts.dated(id, state, changedAt)),
     keepTimes: parts && ((id) => parts.times.keep(id)),
@@ -101,7 +101,7 @@ export function tableKind(services: Services, table: RecordTable, rules: TableRu
       return counting;
     },
     write: (id, came, arrival, known) => {
-      const existed = rules.drop ? known : isHere(id);
+      const existed = drop ? known : isHere(id);
       const here = existed ? read(id) : undefined;
       const merged =
         here && arrival.isOlder ? parts?.withOlder(id, here, came, arrival) : parts?.withNewer(id, here, came, arrival);
@@ -129,9 +129,9 @@ export function tableKind(services: Services, table: RecordTable, rules: TableRu
         return true;
       }),
     drop: (id) => {
-      if (!rules.drop) return;
+      if (!drop) return;
       tell(waiting.letGo(table, id));
-      rules.drop(id);
+      drop(id);
       parts?.times.forget(id);
       waiting.settle(table, id);
     },
@@ -140,6 +140,7 @@ export function tableKind(services: Services, table: RecordTable, rules: TableRu
     emit: (id, arrival, existed, state) => {
       if (existed || !arrival.first || !state || !rules.history?.(state))
         announceRecord(services, table, id, { arrival, existed });
+      if (state && !existed && !arrival.first && arrival.personId === undefined) countBrought(services, table, state);
     },
     settle: (id) => {
       waiting.settle(table, id);
@@ -155,12 +156,6 @@ function storePlain({ state, store }: Incoming): undefined {
 interface Namer {
   table: RecordTable;
   id: string;
-}
-
-interface NamingColumn {
-  table: RecordTable;
-  column: string;
-  names: RecordTable;
 }
 
 /**

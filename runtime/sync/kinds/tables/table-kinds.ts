@@ -19,8 +19,8 @@ import { type TableRules, tableKind } from './table-kind.ts';
 import { taskRules } from './tasks.ts';
 
 const rules: Record<RecordTable, (services: Services) => TableRules> = {
-  files: () => ({}),
-  spaces: () => ({}),
+  files: () => ({ drop: 'never' }),
+  spaces: () => ({ drop: 'never' }),
   people: (services) => ({ drop: (id) => id !== humanId && services.people.forget(id) }),
   conversations: conversationRules,
   agents: agentRules,
@@ -50,6 +50,7 @@ function agentRules(services: Services): TableRules {
       if (agent?.archivedAt !== undefined) seeToOwn(services, 'agent', { agentId: id });
       else if (agent?.status === 'paused') seeToOwn(services, 'agentsWork', { agentId: id });
     },
+    drop: 'never',
     settle: (id) => rearmSchedules(services, id),
   };
 }

@@ -56,7 +56,7 @@ test('a condensed line still says who wrote it', async () => {
   past(invoice);
   const [entry] = services.ledger.entries(mara, 'main');
   const [line] = historyItems([{ ...entry!, state: 'condensed', condensed: 'Keywords: the invoice' }]);
-  expect(JSON.stringify(line)).toMatch(/ · CEO · 09:00 #1\] Keywords: the invoice/);
+  expect(JSON.stringify(line)).toMatch(/ · CEO · 2 Mar 09:00 #1\] Keywords: the invoice/);
 });
 
 test('a restore shows the originals within its allowance, and keeps only so much for good', async () => {

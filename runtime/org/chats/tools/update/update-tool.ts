@@ -6,6 +6,7 @@ import { is } from '../../../../../common/fields/is.ts';
 import { humanId } from '../../../../../common/ids.ts';
 import type { JsonObject } from '../../../../../common/json.ts';
 import { type Conversation, type ReplyMode, replyModes } from '../../../../../common/records/conversation.ts';
+import type { StatusDetails } from '../../../../../common/records/message.ts';
 import { contextChatId, memberIdList, requireToolChat } from '../../../../tools/chat-context.ts';
 import { defineTool } from '../../../../tools/define-tool.ts';
 import { resolveMemberIds } from '../../../../tools/resolve-members.ts';
@@ -195,6 +196,6 @@ function archiveStep(context: ToolContext, chat: Conversation): StepPlan {
   };
 }
 
-function postNote({ services, agent }: ToolContext, chat: Conversation, text: string, details: JsonObject): void {
+function postNote({ services, agent }: ToolContext, chat: Conversation, text: string, details: StatusDetails): void {
   services.chats.status(chat.id, { type: 'note', text, details: { ...details, by: agent.id } }, { authorId: agent.id });
 }

@@ -1,5 +1,6 @@
+import { isOfTask } from '../../../../../../common/chats/line-rules.ts';
 import { humanId } from '../../../../../../common/ids.ts';
-import { isPlainObject, tryParseJson } from '../../../../../../common/json.ts';
+import { asText, isPlainObject, tryParseJson } from '../../../../../../common/json.ts';
 import { brief } from '../../../../../../common/text/cut-text.ts';
 import { chatsById } from '../../../../data/chats/chat-store.ts';
 import type { Line } from '../../../../data/lines/line.ts';
@@ -16,17 +17,14 @@ export function statusText({ meta, body, conversationId }: Line): string {
   return (meta.status?.text ?? body).replace(namelessOwner, (_, before) => before + owner);
 }
 
-export function statusTaskId({ meta: { status }, taskId }: Line): string | undefined {
-  if (!status?.type.startsWith('task_')) return undefined;
-  const named = status.details?.taskId;
-  return typeof named === 'string' && named ? named : taskId;
+export function statusTaskId(line: Line): string | undefined {
+  return isOfTask(line) ? asText(line.meta.status?.details?.taskId) || line.taskId : undefined;
 }
 
 /** A step that was cut off is named by what it was doing, instead of by its arguments' JSON. */
 export function cutOffStepText(line: Line): string {
   const text = statusText(line);
-  const match =
-    line.meta.status?.details?.unknownEffect === true && /^(Cut off by [^:]+): (\S+)(?: – (.*))?$/s.exec(text);
+  const match = line.meta.status?.details?.unknownEffect && /^(Cut off by [^:]+): (\S+)(?: – (.*))?$/s.exec(text);
   if (!match) return text;
   const [, lead, tool = '', details = '{}'] = match;
   const args = tryParseJson(details);
