@@ -12,6 +12,7 @@ import type { ToolContext, ToolRun } from '../../tools/tool-context.ts';
 import { type ToolCallResult, type ToolContent, withLine } from '../../tools/tool-result.ts';
 import { signInHint } from '../connector-facts.ts';
 import type { McpContent, McpToolResult } from '../mcp/app-connection.ts';
+import { whoSeesToStop } from '../stopped/stopped-connections.ts';
 import type { AppTool } from './app-tool.ts';
 import { ConnectorChanged } from './app-tool.ts';
 import { appCallFailure, failed, priceRefusal, signInText } from './call-failure.ts';
@@ -30,7 +31,7 @@ const maxMaskedChars = mebibyte;
 /** Every outcome is a result; the app's own failures are never thrown. */
 export async function runOpenCall(tool: AppTool, args: JsonObject, context: ToolRun): Promise<ToolCallResult> {
   const refusal = appStatusText(tool) ?? priceRefusal(tool, context.services);
-  if (refusal) return failed(refusal);
+  if (refusal) return withLine(failed(refusal), whoSeesToStop(context, tool.connector));
   let secrets: UsedSecrets;
   try {
     secrets = await secretsForCall(tool, args, context);
@@ -45,7 +46,8 @@ export async function runOpenCall(tool: AppTool, args: JsonObject, context: Tool
   try {
     answer = await sendCall(tool, args, secrets, context);
   } catch (error) {
-    return tool.isProtected() ? projectionRefusal('error', tool) : masked(callFailure(tool, error, context), mask);
+    if (tool.isProtected()) return projectionRefusal('error', tool);
+    return withLine(masked(callFailure(tool, error, context), mask), whoSeesToStop(context, tool.connector));
   }
   // The rules may have come into force while the app worked.
   const mayKeep = () => !tool.isProtected();

@@ -56,6 +56,8 @@ test('work that has a reason to rest is not stuck', async () => {
   his('Behind', { dependsOn: [add('Nobody above the owner', { assigneeId: theo })] });
   services.tasks.pause(his('Paused'), 'human');
   const step = add('Step', { parentId: his('Quest whose step moves', { kind: 'quest' }) });
+  const stands = his('Quest that stands', { kind: 'quest' });
+  const asked = add('Which size?', { parentId: stands, assigneeKind: 'human' });
   const running = his('Running');
   vi.spyOn(services.tasks, 'isRunning').mockImplementation((id) => id === running);
   const waiting = his('Asked', { waitingOn: { on: 'who', who: 'human', why: 'Which colour?' } });
@@ -64,6 +66,7 @@ test('work that has a reason to rest is not stuck', async () => {
   services.tasks.update(step, { notes: 'Half done' }, 'human');
   services.ownership.escalate();
   expect(takeWakes(mara, 'Stuck')).toMatchObject([
+    { taskId: stands, note: expect.stringContaining(`Next step: "Which size?" (${asked}), which the person has`) },
     { taskId: waiting, note: expect.stringContaining('Next step: waiting – Which colour?') },
   ]);
 });
