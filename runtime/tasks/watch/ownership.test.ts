@@ -327,6 +327,18 @@ test('work on which an agent only makes notes is brought up no more, and the per
   expect(notices.filter(({ title }) => title === 'Reach the landlord')).toHaveLength(1);
 });
 
+test('an agent that waits for an answer of the person is not reported as one that gets no further', async () => {
+  const { services, timers, add, heard, ben } = await watchedCompany();
+  const own = { assigneeId: ben, createdBy: ben };
+  const [asks, rests] = [add('Ship the orders', { ...own, kind: 'quest' }), add('Build the stand', own)];
+  add('May I ship the ladle?', { createdBy: ben, parentId: asks, assigneeKind: 'human' });
+  const notices = heard('notify');
+  for (let day = 1; day <= 6; day++) await timers.pass(dayMs);
+  const told = notices.flatMap(({ body = '', taskId }) => (body.includes('gets no further') ? taskId : []));
+  expect(told).toEqual([rests]);
+  expect(services.tasks.require(asks).status).toBe('open');
+});
+
 test('an agent hired after the morning pass waits for the next one', async () => {
   const { services, timers, add } = await watchedCompany();
   const work = add('Order chairs', { assigneeKind: 'human' });
