@@ -334,7 +334,9 @@ test('an agent that waits for an answer of the person is not reported as one tha
   add('May I ship the ladle?', { createdBy: ben, parentId: asks, assigneeKind: 'human' });
   const notices = heard('notify');
   for (let day = 1; day <= 6; day++) await timers.pass(dayMs);
-  const told = notices.flatMap(({ body = '', taskId }) => (body.includes('gets no further') ? taskId : []));
+  const told = notices.flatMap((notice) =>
+    'taskId' in notice && notice.body?.includes('gets no further') ? notice.taskId : [],
+  );
   expect(told).toEqual([rests]);
   expect(services.tasks.require(asks).status).toBe('open');
 });
