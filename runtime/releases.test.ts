@@ -28,8 +28,8 @@ const releases: Record<string, { schema: number; sent: string }> = {
   '0.3.56': { schema: 148, sent: 'afefb5ec058d' },
   '0.3.57': { schema: 149, sent: 'afefb5ec058d' },
   '0.3.58': { schema: 149, sent: 'afefb5ec058d' },
-  '0.3.59': { schema: 149, sent: '50d74978100c' },
-  '0.3.60': { schema: 149, sent: '50d74978100c' },
+  '0.3.59': { schema: 149, sent: '287d1bc5e892' },
+  '0.3.60': { schema: 149, sent: '287d1bc5e892' },
 };
 
 test('a version that stores or sends anything else than the last has a number of its own', () => {

@@ -28,6 +28,7 @@ const ledgerFields = {
   askedIn: read,
   askedFor: read,
   typedOn: single,
+  quoted: single,
   facts: read,
   doneCount: read,
   ringedAt: read,

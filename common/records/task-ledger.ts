@@ -19,6 +19,8 @@ export interface TaskLedger {
   askedFor?: string;
   /** The devices on which the person has typed into this ask and not sent it: their next words don't answer it. */
   typedOn?: string[];
+  /** The line that its notes quote, and the words as they stand there. */
+  quoted?: { lineId: string; text: string };
   /** Newest last. */
   facts?: string[];
   /** How often a repeating to-do was done. */

@@ -1,7 +1,10 @@
 import { expect, test } from 'vitest';
 import type { Device } from '../../common/records/device.ts';
+import type { Message } from '../../common/records/message.ts';
 import { testDevice } from '../../tests/support/numbered-pc.ts';
 import { testCompany } from '../../tests/support/test-company.ts';
+import { heldLine } from '../sync/members/company-agent-held.ts';
+import { arrivalLine } from '../sync/moves/move-lines.ts';
 
 const online = { status: 'online' } as const;
 
@@ -46,4 +49,18 @@ test('the PC of a member who becomes CEO stays theirs: no agent of the owner goe
   clock.advance(1000);
   join('as-ceo');
   expect(pcs.own().map(({ id }) => id)).toEqual(['as-ceo']);
+});
+
+test('PCs of one name are told apart wherever somebody reads of one', async () => {
+  const { services, ben } = await testCompany();
+  const { pcs } = services;
+  const link = (id: string, name: string) =>
+    pcs.store.upsert(testDevice(id, { name, pairedAt: services.clock.now() })).n;
+  const one = link('one', 'Tower');
+  expect(pcs.nameOf('one')).toBe('Tower');
+  const two = link('two', 'TOWER');
+  expect([one === two, pcs.nameOf('gone')]).toEqual([false, undefined]);
+  const failed = { conversationId: '', authorId: ben, createdAt: services.clock.now() } as Message;
+  expect(heldLine(services, 'line', failed, 'one')?.body).toContain(`says why on Tower · no. ${one}, where`);
+  expect(arrivalLine(services, pcs.store.get('two'), true)).toContain(`moved from TOWER · no. ${two};`);
 });

@@ -1,5 +1,6 @@
 import { isPaired } from '../../common/devices/device-status.ts';
 import { type LinkRole, linkRole } from '../../common/devices/link-role.ts';
+import { nameAmong } from '../../common/named.ts';
 import {
   type Device,
   isLinkablePhone,
@@ -7,6 +8,7 @@ import {
   type LinkablePhone,
   withoutPublicKey,
 } from '../../common/records/device.ts';
+import { cleanName } from '../../common/text/clean-name.ts';
 import type { Services } from '../services.ts';
 import { DeviceStore } from '../storage/devices/device-store.ts';
 import { ReadOnce } from '../storage/read-once.ts';
@@ -35,6 +37,19 @@ export class CompanyPcs {
 
   self(): Device | undefined {
     return this.store.self();
+  }
+
+  /**
+   * What people and agents are told that a device is called, so that it can be told from others of that name: `vm · no. 3`.
+   * Without an id: this PC.
+   */
+  nameOf(id = this.self()?.id): string | undefined {
+    const device = id === undefined ? undefined : this.store.get(id);
+    if (!device?.name) return undefined;
+    const others = this.store.list().filter((other) => other.id !== id);
+    const kindOf = ({ kind }: Device) => (kind === 'pc' ? undefined : kind);
+    const numbered = ({ n }: Device) => (n === undefined ? undefined : `no. ${n}`);
+    return nameAmong(device.id, [device, ...others], ({ name }) => cleanName(name), [kindOf, numbered]);
   }
 
   /** As whom this PC's person stands in the records that lie here. */

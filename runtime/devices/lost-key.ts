@@ -23,7 +23,7 @@ export function askAfterLostKey({
   const names = [
     ...new Set(secrets.list().flatMap(({ unreadable, group, label }) => (unreadable ? (group?.label ?? label) : []))),
   ];
-  const pc = pcs.self()?.name || 'the PC';
+  const pc = pcs.nameOf() || 'the PC';
   const ask = () => {
     kv.delete(...keyWasLost);
     if (!known && names.length === 0) return;

@@ -50,7 +50,7 @@ export class PhoneUse implements PhoneDriver {
     this.cabled = new AdbDriver(this.adb, devices);
     this.wireless = new WirelessPhones(this.adb, devices);
     this.emulators = new Emulators(services, this.adb, devices);
-    this.app = new PhoneAppDriver(new AppSteps(bus), (id) => pcs.store.get(id)?.name);
+    this.app = new PhoneAppDriver(new AppSteps(bus), (id) => pcs.nameOf(id));
   }
 
   /** From now on this PC's others learn which phones hang on it. */

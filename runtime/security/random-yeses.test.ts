@@ -58,8 +58,14 @@ async function playYeses(seed: number): Promise<void> {
       const known = { agentId, runId: undefined, summary: 'Post', chatId, signal: AbortSignal.abort() };
       const { ok } = await security.gateAll(needs.map((need) => ({ ...known, ...need })));
       for (const { id } of security.requests()) if (!asked.has(id)) asked.set(id, needs);
-      if (!ok) return;
       const lasting = yeses.filter(({ choice }) => choice !== 'once');
+      const stands = ({ capability, tool }: Need) =>
+        lasting.some(
+          (yes) =>
+            (yes.choice === 'free' && tool) ||
+            (yes.choice === 'setting' && yes.needs.length === 1 && yes.needs[0]?.capability === capability),
+        );
+      if (!ok) return expect(needs.every(stands), `seed ${seed}`).toBe(false);
       const open = needs.filter((need) => !lasting.some((yes) => covers(yes, need, agentId)));
       for (const need of open)
         expect(

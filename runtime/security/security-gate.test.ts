@@ -414,6 +414,23 @@ test('an answer that is taken back or used up lets nothing more through', async 
   expect(await ask()).toBe(false);
 });
 
+test('of two answers that open the same, each holds until it is taken back', async () => {
+  const { services, step } = await secureCompany({ mode: 'trust', money: 'ask', message: 'ask' });
+  const tool = { id: 'post', key: 'k', offered: 'o', name: '"Send" of Post' };
+  const signal = AbortSignal.abort();
+  const buy = (fingerprint: string) => step({ capability: 'money', tool, fingerprint, signal });
+  await services.security.gate(buy('a'));
+  await services.security.gateAll([buy('b'), step({ capability: 'message', fingerprint: 'tell', signal })]);
+  const todos = services.tasks.todos();
+  for (const { id } of services.security.requests()) services.security.answer(id, 'free');
+  const open = [];
+  for (const { id } of todos) {
+    services.tasks.undo(id, humanId);
+    open.push((await services.security.gate(buy('c'))).ok);
+  }
+  expect(open).toEqual([true, false]);
+});
+
 test('the 101st request pushes the oldest out, and a deleted to-do is asked again', async () => {
   const { services, ask, askLate } = await secureCompany();
   const oldest = ask();

@@ -10,7 +10,7 @@ import { movedResultsText } from './texts/results-text.ts';
 /** The agent goes on on a PC that knows nothing of its parts: what they brought back goes there in the words of a wake. */
 export function sendResultsAlong(core: SplitCore, agentId: string): void {
   const { store, services } = core;
-  const from = services.pcs.self()?.name ?? 'another PC';
+  const from = services.pcs.nameOf() ?? 'another PC';
   for (const group of store.listGroups({ agentId, statuses: tellingGroupStatuses })) {
     const parts = core.partsOf(group);
     const shown = parts.filter(isUnread);

@@ -4,6 +4,7 @@ import { type Called, calledBy, calledOwner } from '../../common/chats/mentions.
 import { isExternalId } from '../../common/chats/external-ids.ts';
 import { throwBadRequest } from '../../common/errors.ts';
 import { humanId, isHumanId, isOtherHuman, isPersonId, ownerEntryId, systemId } from '../../common/ids.ts';
+import { isPlainObject, type JsonObject } from '../../common/json.ts';
 import { meantBy, severalText } from '../../common/named.ts';
 import type { Agent } from '../../common/records/agent.ts';
 import type { Person } from '../../common/records/person.ts';
@@ -43,15 +44,21 @@ export function requireMemberIds(context: NamingContext, names: readonly string[
   return Array.isArray(ids) ? ids : throwBadRequest(ids.refused);
 }
 
-/** Where a tool goes by ids alone: whoever gives a name is told the id, and not that there is no such agent. */
-export function refuseAgentNames(context: NamingContext, args: Readonly<Record<string, string | undefined>>): void {
-  const { services, runId } = context;
-  for (const [field, given] of Object.entries(args)) {
-    if (!given || services.agents.get(given)) continue;
-    const meant = meantBy(given, agentsFor(services, readerOfTurn(services, runId)), calledBy);
-    if (meant.is === 'several') throwBadRequest(severalText(given, meant.things));
-    if (meant.is === 'one') throwBadRequest(`${field} takes an id. ${meant.thing.name} is ${meant.thing.id}.`);
-  }
+/** An agent's name becomes its id, also in a list of the same arguments. Whoever names several is asked which. */
+export function withAgentIds(context: NamingContext, names: readonly string[], args: JsonObject): JsonObject {
+  const entries = Object.entries(args).map(([name, given]) => {
+    if (names.includes(name) && typeof given === 'string') return [name, agentIdOf(context, given)];
+    const items = names.length > 0 && Array.isArray(given) ? given : undefined;
+    return [name, items?.map((item) => (isPlainObject(item) ? withAgentIds(context, names, item) : item)) ?? given];
+  });
+  return Object.fromEntries(entries);
+}
+
+function agentIdOf({ services, runId }: NamingContext, given: string): string {
+  if (!given.trim() || services.agents.get(given)) return given;
+  const meant = meantBy(given, agentsFor(services, readerOfTurn(services, runId)), calledBy);
+  if (meant.is === 'several') throwBadRequest(severalText(given, meant.things));
+  return meant.is === 'one' ? meant.thing.id : given;
 }
 
 function resolveMemberId(context: NamingContext, given: string): string | { refused: string } {

@@ -149,7 +149,8 @@ interface WorksWhen {
   named?: boolean;
 }
 
-type Heeded<Name> = { only: readonly Name[] } | { not: readonly Name[] };
+/** `why` ends the refusal's sentence. */
+type Heeded<Name> = ({ only: readonly Name[] } | { not: readonly Name[] }) & { why: string };
 
 /** A tool for agents. Its arguments have passed `inputSchema` before any of its functions sees them. */
 export interface ToolDefinition<Args = JsonObject> {
@@ -168,6 +169,8 @@ export interface ToolDefinition<Args = JsonObject> {
    * is refused before anything else is asked of the tool. What merely has no effect is let through.
    */
   beside?: Readonly<Partial<Record<keyof Args & string, Heeded<keyof Args & string>>>>;
+  /** Arguments that are an agent's id. An agent may give its name: the tool gets the id. */
+  agentArgs?: readonly (keyof Args & string)[];
   /** Arguments about the websites in the app's window, which not every PC has. */
   windowArgs?: readonly string[];
   category: ToolCategory;

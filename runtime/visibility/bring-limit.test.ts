@@ -6,6 +6,7 @@ import { addColleague } from '../../tests/support/colleague.ts';
 import { danasCompany } from '../../tests/support/test-company.ts';
 import { addLinkedPc } from '../calendar/linked-pc.test-support.ts';
 import { answerCalendarAsk } from '../calendar/peers/answer-calendar-ask.ts';
+import { countBrought } from '../sync/members/piles.ts';
 import { type Brought, makeRoom } from './bring-limit.ts';
 
 test('a colleague who has brought more than anybody does in a day is told so, and goes on later', async () => {
@@ -32,4 +33,14 @@ test('a colleague who has brought more than anybody does in a day is told so, an
   await expect(brings.conversations(now)).rejects.toThrow('Try again later');
   services.clock.advance(hourMs);
   expect(await brings.conversations(now)).toHaveProperty('id');
+});
+
+test('what a colleague brought to another PC of the company counts here, too', async () => {
+  const { services } = await danasCompany();
+  const { id, scope } = addColleague(services, { name: 'Pia' });
+  const create = () => callMethod(services, 'tasks.create', { title: 'Buy', to: 'me' }, scope);
+  makeRoom(services, id, 'tasks', -198);
+  await create();
+  countBrought(services, 'tasks', { created_by: id });
+  await expect(create()).rejects.toThrow('more than the company takes from one person in a day');
 });

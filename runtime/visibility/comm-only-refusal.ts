@@ -17,5 +17,5 @@ export function commOnlyRefusal(
   if (!device) return undefined;
 
   const verb = moves && device.id === runsOn ? 'run' : 'be at home';
-  return `${device.name} is communication only: no agent runs there, so ${after.name} cannot ${verb} there – another device from devices.list can.`;
+  return `${pcs.nameOf(device.id)} is communication only: no agent runs there, so ${after.name} cannot ${verb} there – another device from devices.list can.`;
 }

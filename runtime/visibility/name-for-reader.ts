@@ -1,6 +1,5 @@
 import { humanId, isPersonId } from '../../common/ids.ts';
 import { nameAmong, type Trait } from '../../common/named.ts';
-import type { Device } from '../../common/records/device.ts';
 import type { StoredFile } from '../../common/records/stored-file.ts';
 import type { Task } from '../../common/records/task.ts';
 import { describeSchedule } from '../../common/schedules/schedule-for-agents.ts';
@@ -88,16 +87,10 @@ function ownersThingName(services: OwnersThings, id: string): string | undefined
     services.secrets.nameOf(id) ??
     services.calendarSources.nameOf(id) ??
     accountOrApp(services, id) ??
-    deviceName(services, id);
+    services.pcs.nameOf(id);
   if (name) return quoted(name.replaceAll('"', "'"), 120);
   const note = services.scheduler.get(id);
   return note ? `${quoted(note.title, 80)} (${describeSchedule(note.spec)})` : services.calendarSources.entryNameOf(id);
-}
-
-function deviceName({ pcs }: OwnersThings, id: string): string | undefined {
-  if (!pcs.store.get(id)) return undefined;
-  const numbered = ({ n }: Device) => (n === undefined ? undefined : `no. ${n}`);
-  return nameAmong(id, pcs.store.list(), ({ name }) => name, [({ kind }) => kind, numbered]);
 }
 
 function accountOrApp({ accounts, apps }: OwnersThings, id: string): string | undefined {

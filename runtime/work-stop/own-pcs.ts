@@ -37,7 +37,9 @@ export class OwnPcs {
 
   /** The names of those that are not known to hold the last press. Nobody works on one that is for communication only. */
   unreached(): string[] {
-    return this.#own().flatMap((pc) => (pc.commOnly || this.#holdsLast(pc) ? [] : pc.name));
+    return this.#own().flatMap((pc) =>
+      pc.commOnly || this.#holdsLast(pc) ? [] : (this.services.pcs.nameOf(pc.id) ?? pc.name),
+    );
   }
 
   /** Ends once those in reach have answered. */
@@ -73,7 +75,7 @@ export class OwnPcs {
     const { devices, log, pcs, clock } = this.services;
     try {
       const press = this.here.last();
-      const told = { ...press, from: press.from ?? pcs.self()?.name };
+      const told = { ...press, from: press.from ?? pcs.nameOf() };
       const answer = readPress(await devices.call(pc, 'work.press', told, { timeoutMs: answerMs }), clock.now());
       if (answer) this.#heard(answer, pc);
       return true;
@@ -90,7 +92,7 @@ export class OwnPcs {
     const press = readPress(told, this.services.clock.now());
     if (press) this.#heard(press, pc);
     const last = this.here.last();
-    return { ...last, from: last.from ?? this.services.pcs.self()?.name };
+    return { ...last, from: last.from ?? this.services.pcs.nameOf() };
   }
 
   /** A press that is news here goes on to those that the PC may not reach. */

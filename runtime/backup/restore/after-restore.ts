@@ -45,7 +45,7 @@ export function askAfterRestore({
   pcs,
   log,
 }: Pick<Services, 'db' | 'kv' | 'tasks' | 'pcs' | 'log'>): void {
-  const pc = pcs.self()?.name || 'the PC';
+  const pc = pcs.nameOf() || 'the PC';
   for (const { mark, title, notes } of todos) {
     if (!kv.has(...mark)) continue;
     const ask = () => {

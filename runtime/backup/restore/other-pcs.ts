@@ -3,7 +3,7 @@ import type { Services } from '../../services.ts';
 
 /** The PCs that send what has changed since a backup. On a member's PC the company's records are views of its own. */
 export function otherPcs(pcs: Services['pcs']): Result<'system.restoreStatus'>['others'] {
-  const names = pcs.linked().flatMap((pc) => (pcs.roleOf(pc) === 'employee' ? [] : pc.name));
+  const names = pcs.linked().flatMap((pc) => (pcs.roleOf(pc) === 'employee' ? [] : (pcs.nameOf(pc.id) ?? pc.name)));
   return names.length > 0 ? { names, mayPutBack: !pcs.hasEmployer() && !pcs.isMembers() } : undefined;
 }
 

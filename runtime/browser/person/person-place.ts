@@ -181,7 +181,7 @@ function otherPcTabLines(context: ToolContext, space: string): string[] {
   const view = new AgentView(new HiddenBySite(), web && ((site) => isOpenIn(web, site)));
   const lines = tabs.flatMap(({ panel, device, url, title }) => {
     if (panel !== 'remote' || typeof device !== 'string' || typeof url !== 'string') return [];
-    const pc = pcs.store.get(device)?.name ?? 'another PC';
+    const pc = pcs.nameOf(device) ?? 'another PC';
     const address = view.isOpen([url]) ? cleanAddress(url) : view.address([url]);
     const name = view.text(asText(title), [url]);
     return `- on ${pc} · ${address ?? '(an address I do not show)'}${name && ` · "${name}"`}`;

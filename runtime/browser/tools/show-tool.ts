@@ -43,7 +43,7 @@ export const showTool = defineTool({
   onlyHere: ({ host }) =>
     host.sideBrowser &&
     "With url it is a web page – a site, background, a page I am building – which opens there with that PC's logins, so they see it for themselves rather than only read my description. To read or work in a page myself I use browser.open.",
-  beside: { back: { only: [] } },
+  beside: { back: { only: [], why: 'it takes my browser out of every pane, whoever has it there' } },
   windowArgs: ['url', 'newTab'],
   category: 'read',
   does: ({ url }) => (url ? 'sends' : 'adds'),
@@ -151,7 +151,7 @@ async function showToPerson(context: ToolContext, entry: StoredTab, wish: PaneWi
   services.browsers.leaveForPerson(browserId);
   if (others.length > 0) await paneShares.share(entry, { add: others, by }, signal);
   const closed = services.pcs.isThisPc(put.pc.id) && closedPaneNote(context);
-  const text = `My browser is now a tab in ${nameOf(to)}'s side pane on ${put.pc.name} (and their other PCs and phones). ${closed || elsewhere} ${liveText(context)}${alsoShared(others, nameOf)}`;
+  const text = `My browser is now a tab in ${nameOf(to)}'s side pane on ${services.pcs.nameOf(put.pc.id)} (and their other PCs and phones). ${closed || elsewhere} ${liveText(context)}${alsoShared(others, nameOf)}`;
   return { ...textResult(text), structured: { person: to, pc: put.pc.id } };
 }
 
@@ -190,8 +190,8 @@ async function showPageTo(context: ToolContext, typed: string, wish: PaneWish): 
   }
   const closed = pcs.isThisPc(pc.id) ? closedPaneNote(context) : '';
   const opened = isOwners
-    ? `Opened ${url} in ${nameOf(to)}'s pane on ${pc.name} (tab ${tab}).${alsoShared(others, nameOf)}`
-    : `Put ${url} into ${nameOf(to)}'s pane on ${pc.name}. It loads there once they press "Open page".`;
+    ? `Opened ${url} in ${nameOf(to)}'s pane on ${pcs.nameOf(pc.id)} (tab ${tab}).${alsoShared(others, nameOf)}`
+    : `Put ${url} into ${nameOf(to)}'s pane on ${pcs.nameOf(pc.id)}. It loads there once they press "Open page".`;
   return { ...textResult(`${opened} ${closed}`.trimEnd()), structured: { url, tab, person: to, pc: pc.id } };
 }
 

@@ -13,7 +13,8 @@ export function watchCalendars({
   bus,
   db,
   kv,
-}: Pick<Services, 'calendarSources' | 'bus' | 'db' | 'kv'>): ConnectionWatch {
+  pcs,
+}: Pick<Services, 'calendarSources' | 'bus' | 'db' | 'kv' | 'pcs'>): ConnectionWatch {
   const sources = new CalendarSourceRepo(db, kv);
   return {
     follow: (changed) => bus.on('calendar.sources', changed),
@@ -24,7 +25,7 @@ export function watchCalendars({
         id: source.id,
         name: source.label,
         state: states[source.status],
-        work: () => workOf(source),
+        work: () => workOf(source, pcs.own().length > 0 ? ` on ${pcs.nameOf()}` : ''),
       })),
   };
 }
@@ -37,9 +38,10 @@ const remedies = {
   link: `If its link is another one now, remove it in ${place}, and add it with the new one.`,
 };
 
-function workOf({ kind, label, status, error, ownerId }: CalendarSource) {
+/** Each PC has connections of its own. */
+function workOf({ kind, label, status, error, ownerId }: CalendarSource, pc: string) {
   const remedy = status === 'reconnect' ? `Press "Connect again" in ${place}.` : remedies[calendarKindFacts(kind).by];
   const title = `Connect the calendar ${label} again`;
-  const todo = personTodo({ title, why: error, remedy: `What it shows may be old. ${remedy}` });
+  const todo = personTodo({ title, why: error, remedy: `What it shows${pc} may be old. ${remedy}` });
   return isPersonId(ownerId) ? { ...todo, assigneeId: ownerId } : todo;
 }

@@ -1,6 +1,12 @@
 import { callParticipants } from '../../../common/calls/call-participants.ts';
 import { humanId } from '../../../common/ids.ts';
-import type { CallParticipant, CallRecord, LiveCallPerson, LiveCallState } from '../../../common/records/call.ts';
+import type {
+  CalledPerson,
+  CallParticipant,
+  CallRecord,
+  LiveCallPerson,
+  LiveCallState,
+} from '../../../common/records/call.ts';
 import type { CallTeam } from './hub-needs.ts';
 
 /** The people of a call with their devices, the PC's owner always among them, and those who are called into it. */
@@ -20,15 +26,25 @@ export function callPeople(
     people.set(person.id, { ...person, state, devices });
   }
   const came = [...people.values()];
-  const rung = (record.called ?? []).flatMap(({ memberId: id, name, devices, until, end }): LiveCallPerson[] => {
-    const isOver =
-      hasEnded || end !== undefined || until <= now || came.some((person) => person.id === id || person.name === name);
+  const rung = (record.called ?? []).flatMap((called): LiveCallPerson[] => {
+    const { memberId: id, name, devices, until, end } = called;
+    const isOver = hasEnded || end !== undefined || until <= now || isAmong(callParticipants(record), called);
     return isOver ? [] : [{ id, name, state: 'ringing', devices }];
   });
   const all = [...came, ...rung];
   return all.some(({ id }) => id === ownId)
     ? all
     : [{ id: ownId, name: owner.name, state: 'left', devices: [] }, ...all];
+}
+
+/** Whether that person is at one of these devices. Only one of an older version is known by the name alone. */
+export function isAmong(
+  devices: readonly CallParticipant[],
+  { personId, name }: Pick<CalledPerson, 'personId' | 'name'>,
+): boolean {
+  return devices.some((device) =>
+    device.personId ? device.personId === personId : (device.person ?? device.name) === name,
+  );
 }
 
 /** The PC's owner is in the call now. */

@@ -89,7 +89,7 @@ export class CallService {
 
   /** A call of somebody at another PC, which this one holds. No device is in it yet. */
   openFor(chatId: string, caller: string): string {
-    const name = this.services.pcs.self()?.name ?? 'This PC';
+    const name = this.services.pcs.nameOf() ?? 'This PC';
     const seat = { key: 'pc', name, personId: callPersonHere(this.services) };
     const record: CallRecord = { ...this.#newRecord(seat), holderOut: true };
     const row = this.rows.post(chatId, `Call from ${caller}`, record);

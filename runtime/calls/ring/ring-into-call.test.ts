@@ -178,16 +178,24 @@ test('a ring at her PC ends when she declines it, and by itself; without a devic
   await company.timers.pass(20 * secondMs);
   await invite();
   await company.timers.pass(25 * secondMs);
-  expect(pushed).toHaveBeenCalledTimes(2);
+  expect(pushed).toHaveBeenCalledTimes(3);
   await company.timers.pass(20 * secondMs);
   expect(people(callId)).toEqual([]);
   const tag = `call:${callId}:${ann}`;
   expect(pushed.mock.calls.map(([, payload]) => payload)).toMatchObject([
     { tag, ring: true },
+    { clear: tag },
     { tag, ring: true },
     { clear: tag },
   ]);
   vi.restoreAllMocks();
   anns.cut(home);
   expect(await invite()).toMatchObject({ refused: [{ name: 'Ann', why: 'none of their devices can be reached' }] });
+});
+
+test('a colleague whose name is the owner’s, too, is not taken for them', async () => {
+  const { home, ann, mara, call, people } = await twoPeople();
+  home.services.settings.update({ profile: { name: 'Ann' } });
+  const { callId, refused } = await call([mara, ann]);
+  expect([refused, people(callId)]).toEqual([undefined, ['ringing']]);
 });

@@ -1,3 +1,4 @@
+import { callParticipants } from '../../../common/calls/call-participants.ts';
 import { withCalled } from '../../../common/calls/record-changes.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import type { CalledPerson, CallRing, RingAlert } from '../../../common/records/call.ts';
@@ -5,6 +6,7 @@ import { guardedAsync } from '../../../machine/log/log.ts';
 import type { PushTarget } from '../../devices/push/web-push.ts';
 import type { Services } from '../../services.ts';
 import { knownMemberName } from '../../visibility/member-names.ts';
+import { isAmong } from '../hub/call-people.ts';
 import type { LiveCall } from '../hub/live-call.ts';
 import { callPersonOf } from '../log/call-person.ts';
 import { alertNow } from './ring-alerts.ts';
@@ -37,8 +39,8 @@ async function ringableDevices(
   const isOwner = memberId === services.pcs.person();
   // Their PCs ring by themselves, as soon as they hear of it.
   const theirs = isOwner
-    ? [pcs.self()?.name ?? 'PC']
-    : pcs.of(memberId).flatMap((pc) => (links.isOnline(pc.id) ? pc.name : []));
+    ? [pcs.nameOf() ?? 'PC']
+    : pcs.of(memberId).flatMap((pc) => (links.isOnline(pc.id) ? (pcs.nameOf(pc.id) ?? pc.name) : []));
   const targets = await (isOwner ? personsTargets(services, memberId) : pwa.push.ownTargets(memberId));
   const phones = ringing(services, targets, { by, why, alert });
   const names = [...theirs, ...phones.map(({ target }) => target.deviceId ?? 'browser')];
@@ -69,7 +71,7 @@ export async function ringIntoCall(
 ): Promise<{ person: string; devices: string[] } | { why: string }> {
   const { chats, agents } = services;
   const { why = calledText, alert = 'sound', agentId } = wish;
-  const { conversationId, people: inCall } = call.state;
+  const { callId, conversationId, people: inCall } = call.state;
   const id = given.toLowerCase();
   const member = chats
     .members(conversationId)
@@ -78,13 +80,15 @@ export async function ringIntoCall(
   const { memberId } = member;
   const isOwner = memberId === services.pcs.person();
   const name = knownMemberName(services, memberId) ?? (isOwner ? 'The owner' : 'A colleague');
-  const isSame = (person: { id: string; name: string }) => person.id === memberId || person.name === name;
-  if (inCall.some((person) => isSame(person) && person.state === 'in')) return { why: 'already in the call' };
+  const personId = callPersonOf(services, memberId);
+  const isIn = inCall.some((person) => person.id === memberId && person.state === 'in');
+  if (isIn || isAmong(services.calls.log.participants(callId), { personId, name }))
+    return { why: 'already in the call' };
   const ringable = await ringableDevices(services, memberId, wish);
   if ('why' in ringable) return ringable;
   const caller = agentId === undefined ? undefined : (agents.get(agentId)?.name ?? 'An agent');
   const by = wish.by ?? caller ?? knownMemberName(services, services.pcs.person()) ?? 'A colleague';
-  const called = { memberId, name, by, why, alert, personId: callPersonOf(services, memberId) };
+  const called = { memberId, name, by, why, alert, personId };
   await ringFor(services, call, { ...called, ...(agentId !== undefined && { agentId }) }, ringable);
   return { person: memberId, devices: ringable.names };
 }
@@ -108,12 +112,27 @@ async function ringFor(
   };
   const pushed = { callId, conversationId, ...shown };
   const targets = phones.map(({ target }) => target);
-  calls.live.hub.needs.timers.set(() => {
-    stayOut(services, callId, memberId, { end: 'missed', until });
-    const { called = [] } = calls.log.openRow(callId)?.record ?? {};
+  const { timers } = calls.live.hub.needs;
+  const rowId = calls.log.openRow(callId)?.row.id ?? '';
+  const clear = () => clearRing(services, targets, pushed);
+  let isOver = false;
+  /** They came or declined, the call has ended, or nobody answered. */
+  const endWhenOver = () => {
+    const { state, record } = calls.log.rows.byId(rowId) ?? {};
+    const now = record?.called?.find((one) => one.memberId === memberId);
+    const hasCome = record && isAmong(callParticipants(record), called);
+    const rings = state === 'running' && now?.until === until && !now.end && !hasCome && clock.now() < until;
+    if (isOver || rings) return;
+    isOver = true;
+    timers.clear(timer);
+    stopFollowing();
     // The phones show the latest ring alone, which ends by itself.
-    if (called.some((one) => one.memberId === memberId && one.until > until)) return;
-    void guardedAsync(log, 'ring notices not cleared', () => clearRing(services, targets, pushed), { callId });
+    if (!now || now.until <= until) void guardedAsync(log, 'ring notices not cleared', clear, { callId });
+  };
+  const stopFollowing = services.bus.on('message.updated', ({ id }) => id === rowId && endWhenOver());
+  const timer = timers.set(() => {
+    stayOut(services, callId, memberId, { end: 'missed', until });
+    endWhenOver();
   }, ringMs);
   await guardedAsync(log, 'colleague not rung', () => pushRing(services, phones, pushed), { callId });
 }

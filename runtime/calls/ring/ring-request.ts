@@ -62,7 +62,7 @@ export async function ringPerson(services: Services, wanted: RingWanted): Promis
     settings: settings.get(),
     targets,
     busyIn: busyIn?.id,
-    ringing: isHere ? rings.ringing() : undefined,
+    ringing: rings.ringing(person),
     inVain: rangInVain(services, agentId, person),
   };
   const plan = ringPlan({ agentId, devices, alert, urgent }, situation);

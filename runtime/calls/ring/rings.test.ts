@@ -71,6 +71,20 @@ test('two ring together, a third waits, and the one that is declined hears where
   expect([rings.ringing()?.agents, rings.joinRing(callId, ida)]).toEqual([[ida], false]);
 });
 
+test('a partner, too, is rung once by two agents, and a third waits', async () => {
+  const { rings, chatId, mara, ben, ida, services, timers } = await ringingCompany();
+  const { id: ann } = addColleague(services, { name: 'Ann', role: 'ceo' });
+  services.pcs.store.upsert(testDevice('desk', { personId: ann }));
+  services.chats.setMembers(chatId, { add: [ben] }, 'human');
+  const wanted = { whose: ownersWords, ...asked, conversationId: chatId, person: ann };
+  const states = [];
+  for (const agentId of [mara, ben, ida]) states.push((await ringPerson(services, { ...wanted, agentId })).state);
+  expect(states).toEqual(['ringing', 'joined-ring', 'queued']);
+  expect([rings.ringing(), rings.ringing(ann)?.agents]).toEqual([undefined, [mara, ben]]);
+  await timers.pass(45 * secondMs);
+  await vi.waitFor(() => expect(rings.ringing(ann)?.agents).toEqual([ida]));
+});
+
 test('after a decline or two missed rings an agent rings again in an hour, or once the person has written', async () => {
   const { rings, chatId, mara, ben, say, services, timers } = await ringingCompany();
   const wanted = { whose: ownersWords, ...asked, conversationId: chatId };

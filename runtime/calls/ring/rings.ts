@@ -107,9 +107,11 @@ export class Rings {
     return this.#inState('running').some(({ record }) => !pcs.isThisPc(record.pc) && this.#hasPerson(record));
   }
 
-  /** The call that rings now, with all who ring. */
-  ringing(): { callId: string; conversationId: string; agents: string[] } | undefined {
-    const found = this.#inState('ringing')[0];
+  /** The call that rings now for this PC's person or a partner, with all who ring. */
+  ringing(
+    person = this.services.pcs.person(),
+  ): { callId: string; conversationId: string; agents: string[] } | undefined {
+    const found = this.#allRinging().find(({ record: { ring } }) => (ring?.person ?? humanId) === person);
     if (!found?.record.ring) return undefined;
     const { by, also = [] } = found.record.ring;
     return { callId: found.record.id, conversationId: found.row.conversationId, agents: [by, ...also] };
@@ -117,7 +119,8 @@ export class Rings {
 
   /** The agent rings along. False when the ring is over. */
   joinRing(callId: string, agentId: string): boolean {
-    const found = this.#ringing(callId);
+    const ringing = () => this.#allRinging().find(({ record }) => record.id === callId);
+    const found = ringing();
     if (!found) return false;
     const written = this.calls.rows.update(found.row.id, (record) => {
       const { ring, agents = [] } = record;
@@ -125,8 +128,8 @@ export class Rings {
       const also = [...(ring.also ?? []), agentId];
       return { ...record, ring: { ...ring, also }, agents: [...agents.filter((id) => id !== agentId), agentId] };
     });
-    const now = this.#ringing(callId);
-    if (now?.record.ring) this.#tell(now, now.record.ring);
+    const now = ringing();
+    if (now?.record.ring && this.calls.isOwnRing(now.record)) this.#tell(now, now.record.ring);
     return written;
   }
 
@@ -237,6 +240,7 @@ export class Rings {
       if (services.pcs.isThisPc(record.pc)) calls.rows.update(rowId, (now) => ({ ...now, endedAt: ring?.until }));
     } else if (ring && state !== 'ringing' && (calls.isOwnRing(record) || services.pcs.isThisPc(record.pc)))
       this.#over(found, ring);
+    else if (before?.state === 'ringing' && state !== 'ringing') queueMicrotask(() => ringWaiting(services));
     this.emit();
   }
 
@@ -301,6 +305,14 @@ export class Rings {
   #hasPerson(record: CallRecord): boolean {
     const own = callPersonHere(this.services);
     return callParticipants(record).some(({ personId }) => personId === own);
+  }
+
+  /** For whomever. */
+  #allRinging(): Followed[] {
+    const now = this.services.clock.now();
+    return [...this.#followed.values()].filter(
+      ({ state, record }) => state === 'ringing' && now < (record.ring?.until ?? 0),
+    );
   }
 
   #inState(state: 'ringing' | 'running'): Followed[] {

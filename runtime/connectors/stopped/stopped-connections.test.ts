@@ -14,7 +14,10 @@ import { McpAuthRequired, McpTransportError } from '../mcp/mcp-errors.ts';
 import { mailbox, playedCompany, server } from '../played-apps.test-support.ts';
 import { dana, telegramCompany } from '../telegram/telegram.test-support.ts';
 import type { TelegramBridge } from '../telegram/telegram-bridge.ts';
+import type { Connection } from './connection-watch.ts';
+import { personTodo } from './connection-watch.ts';
 import { followConnections } from './follow-connections.test-support.ts';
+import { StoppedConnections } from './stopped-connections.ts';
 
 interface Played {
   services: Services;
@@ -164,6 +167,37 @@ test('a connection is told of only if it worked before, after two days of failur
   await day();
   await day();
   expect(todos()).toEqual(['dropped No mail from Shop']);
+});
+
+test("a to-do about a connection of that name, or of a partner's, is not taken for this one's", async () => {
+  const { services, played } = await playedCompany({ mail: { Shop: mailbox } });
+  const { tasks, apps, people } = services;
+  await apps.idle();
+  const partner = people.save({ name: 'Pia', role: 'ceo' }).id;
+  const stopped = followConnections(services);
+  const told = { title: 'New password for Shop', assigneeKind: 'human', createdBy: 'system' } as const;
+  tasks.create(told, { clientId: 'connection:mail:other:1:0' });
+  tasks.create({ ...told, assigneeId: partner }, { clientId: 'connection:mail:shop:1:0' });
+  const open = () => tasks.repo.list({ status: ['open'] }).map(({ assigneeId = 'human' }) => assigneeId);
+
+  played.refuse = () => new LoginsSpent('Refused.');
+  played.mailTarget().onRefused?.(new LoginsSpent('Refused.'));
+  await expect.poll(() => open().sort()).toEqual(['human', 'human', partner]);
+  played.refuse = () => undefined;
+  stopped.tryAll();
+  await expect.poll(() => open().sort()).toEqual(['human', partner]);
+});
+
+test("a colleague's connection is theirs to mend", async () => {
+  const { services, ann } = await testCompany();
+  const connection = { kind: 'google', id: 'cal_1', name: 'Ann', state: 'works' } as Connection;
+  const work = () => ({ ...personTodo({ title: 'Connect it', remedy: '' }), assigneeId: ann });
+  const watch = { list: () => [{ ...connection, work }], follow: () => () => {}, tryAgain() {} };
+  const start = () => new StoppedConnections(services, { google: watch } as never).start();
+  start();
+  connection.state = 'stopped';
+  start();
+  expect(services.tasks.repo.list({})).toMatchObject([{ title: 'Connect it', assigneeId: ann }]);
 });
 
 async function signedOutPlan() {

@@ -2,7 +2,7 @@ import { isDeepStrictEqual } from 'node:util';
 import { dropUndefined } from '../../../common/columns.ts';
 import { isHumanId, systemId } from '../../../common/ids.ts';
 import type { Task } from '../../../common/records/task.ts';
-import { agentOwnerOf, assigneeOf, isClosedStatus, openStatuses } from '../../../common/tasks/task-state.ts';
+import { agentOwnerOf, assigneeOf, isClosedStatus } from '../../../common/tasks/task-state.ts';
 import { capitalized } from '../../../common/text/cut-text.ts';
 import { dayMs } from '../../../common/time/durations.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
@@ -122,7 +122,7 @@ export class StoppedConnections {
   }
 
   #tell({ kind, id, work }: Connection, known: Known): void {
-    const { tasks, pcs, clock, kv } = this.services;
+    const { tasks, pcs, clock } = this.services;
     const now = clock.now();
     const last = known.taskId ? tasks.repo.get(known.taskId) : undefined;
     const inVain = known.inVain ?? (last && endedByAgent(last));
@@ -131,15 +131,15 @@ export class StoppedConnections {
     if (isAsked && (last?.status !== 'done' || now - last.createdAt < dayMs)) return;
     const times = (known.times ?? []).filter((at) => now - at < dayMs);
     const wanted = work({ tries: times.length, inVain: inVain === true });
+    const assigneeId = wanted.assigneeId ?? pcs.person();
     // Another of the person's PCs may have told of the same mailbox.
-    const ofOthers = kv.list<Known>(namespace).map(({ value }) => value?.taskId);
-    const [twin] = tasks.repo
-      .list({ status: openStatuses, search: wanted.title })
-      .filter(({ id, title, createdBy }) => title === wanted.title && createdBy === systemId && !ofOthers.includes(id));
+    const about = `connection:${kind}:${id}:`;
+    const twin = tasks.repo
+      .openAbout(about, systemId)
+      .find((task) => task.assigneeKind !== 'human' || [assigneeId, pcs.person()].includes(assigneeOf(task)));
     if (!twin && !known.worked) return;
-    const clientId = `connection:${kind}:${id}:${now}:${times.length}`;
-    const holder = wanted.assigneeKind === 'human' ? { assigneeId: pcs.person() } : {};
-    const { id: taskId } = twin ?? tasks.create({ ...wanted, ...holder, origin, createdBy: systemId }, { clientId });
+    const clientId = `${about}${now}:${times.length}`;
+    const { id: taskId } = twin ?? tasks.create({ ...wanted, assigneeId, origin, createdBy: systemId }, { clientId });
     this.#keep(kind, id, { ...known, taskId, times: [...times, now], inVain: inVain || undefined });
   }
 

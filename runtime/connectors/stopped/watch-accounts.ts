@@ -86,7 +86,7 @@ function signInWork({ accounts, agents, clock, pcs }: Needs, account: Account, b
   // The login lapsed on this PC, and its sign-in opens here alone.
   const here = agents.list().filter(({ id }) => !pcs.agentElsewhere(id));
   const agent = reason === 'no_agent' ? reloginAgent(here) : undefined;
-  const device = pcs.self()?.name;
+  const device = pcs.nameOf();
   return agent
     ? { title, notes: reloginAgentNotes(account, device), assigneeKind: 'agent', assigneeId: agent.id, priority: 1 }
     : { title, notes: reloginTodoNotes(account, reason, device), assigneeKind: 'human' };

@@ -269,7 +269,7 @@ export class CompanyIsland {
       const labels = home.map(({ name }) => name).join(', ');
       const verb = home.length === 1 ? 'is' : 'are';
       const other = home.length === 1 ? 'that agent' : 'them';
-      const text = `${labels} ${verb} at home on ${device.name} – give ${other} another home first.`;
+      const text = `${labels} ${verb} at home on ${pcs.nameOf(deviceId) ?? device.name} – give ${other} another home first.`;
       throw new OstrelError('conflict', text);
     }
     numbers.setCommOnly(device.n, on);

@@ -19,6 +19,7 @@ type OpenedWaysNeeds = LeftBehindNeeds &
   Pick<
     Services,
     | 'rootWatcher'
+    | 'pcs'
     | 'clock'
     | 'db'
     | 'kv'
@@ -149,7 +150,7 @@ function tellOpenedWays(services: OpenedWaysNeeds, device: { id: string; name: s
     { person: humanId },
     {
       kind: 'important',
-      title: `${device.name} is out, but what it ${left.length > 0 ? 'left' : 'opened'} stays`,
+      title: `${services.pcs.nameOf(device.id) ?? device.name} is out, but what it ${left.length > 0 ? 'left' : 'opened'} stays`,
       body: `${said.join(' ')} Remove what was not you.`,
       route: (isAllThere && leftAt[0]?.route) || '#/settings/devices',
     },

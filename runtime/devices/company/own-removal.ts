@@ -44,7 +44,7 @@ export class OwnRemoval {
   constructor(
     private readonly services: Pick<
       Services,
-      'numbers' | 'devices' | 'kv' | 'clock' | 'log' | 'notifications' | 'workStop'
+      'numbers' | 'devices' | 'kv' | 'clock' | 'log' | 'notifications' | 'workStop' | 'pcs'
     >,
     private readonly signed: SignedRows,
     private readonly selfKey: string,
@@ -90,19 +90,20 @@ export class OwnRemoval {
   }
 
   #tellOfDeceived(thief: string, teller: string): void {
-    const { numbers, notifications, devices: mesh } = this.services;
+    const { numbers, notifications, devices: mesh, pcs } = this.services;
     const [name = 'A device', pc] = [numbers.deviceByKey(thief)?.name, numbers.deviceByKey(teller)];
     if (!pc || this.#told.has(teller)) return;
     this.#told.add(teller);
     // Its person is asked once this PC has come again.
     unrefTimers.set(() => mesh.linked(pc.ref, 'inviter'), 2 * knockMs);
     const isOwn = isOwnDevice(pc, numbers.self());
+    const there = pcs.nameOf(pc.ref) ?? pc.name;
     const whatToDo = isOwn
-      ? `Remove ${name} on ${pc.name} too: it then asks there whether you still have this PC.`
+      ? `Remove ${name} on ${there} too: it then asks there whether you still have this PC.`
       : `${numbers.user(pc.user)?.name ?? 'Its person'} is asked there whether that is true: tell them that you still have this PC.`;
     notifications.notify('this PC', {
       kind: 'important',
-      title: `${pc.name} no longer lets this PC in`,
+      title: `${there} no longer lets this PC in`,
       body: `${name}, which was removed, told it to. ${whatToDo}`,
       route,
     });

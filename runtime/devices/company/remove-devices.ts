@@ -27,7 +27,7 @@ export async function removeDevices(
     [...ids, ...also].flatMap((id) => {
       const { kind, name, personId } = pcs.store.get(id) ?? {};
       const hadPlans = !personId || people.repo.get(personId)?.scopes.plans;
-      return kind === 'pc' && name && hadPlans ? name : [];
+      return kind === 'pc' && name && hadPlans ? (pcs.nameOf(id) ?? name) : [];
     }),
   );
   const left = new Set(numbers.devices().map(({ user }) => user));

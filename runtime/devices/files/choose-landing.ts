@@ -44,7 +44,7 @@ export async function chooseLanding(
     await mkdir(inbox, { recursive: true });
     return inbox;
   };
-  const here = pcs.self()?.name ?? 'this PC';
+  const here = pcs.nameOf() ?? 'this PC';
   const wished = at ?? from;
   if (!wished || !(await isFolder(wished))) {
     const note = at && `${at} is no folder on ${here}, so it went into inbox/${place}/ there.`;

@@ -74,7 +74,7 @@ export class FileReceiver {
     const [from, at, isFolder] = [text('from', 1024), text('at', 1024), begin.folder === true];
     // An agent over there has no rights of one here that happens to have the same id.
     const agentId = `${caller}:${text('agentId', 200) ?? ''}`;
-    const sender = pcs.store.get(caller)?.name ?? 'linked PC';
+    const sender = pcs.nameOf(caller) ?? 'linked PC';
     const summary = `Receive the ${isFolder ? 'folder' : 'file'} ${name}`;
     const step = { name: 'files.put', args: { name, folder: isFolder, from: from ?? null, at: at ?? null } };
     await gateOtherPc(this.services, { agentId, agentName: text('agentName', 80), summary, step, signal }, sender);
@@ -85,7 +85,7 @@ export class FileReceiver {
     const free = freeDiskBytes(landing.dir);
     const size = typeof begin.size === 'number' && begin.size >= 0 ? begin.size : undefined;
     if (size !== undefined && size > free) {
-      const own = pcs.self()?.name ?? 'this PC';
+      const own = pcs.nameOf() ?? 'this PC';
       const text = `${name} is ${sizeText(size)}, and ${own} has only ${sizeText(free)} free where it would land (${landing.dir}).`;
       throw new OstrelError('conflict', text);
     }

@@ -117,10 +117,12 @@ export class DeviceMesh {
 
   async call(deviceId: string, method: string, params: unknown, options: PeerCallOptions = {}): Promise<PeerAnswer> {
     const { signal } = options;
-    if (this.services.pcs.isThisPc(deviceId)) return this.#callHere(deviceId, method, params, signal);
+    const { pcs } = this.services;
+    if (pcs.isThisPc(deviceId)) return this.#callHere(deviceId, method, params, signal);
     if (this.hooks.phones?.isOnline(deviceId)) return this.hooks.phones.call(deviceId, method, params, options);
     const link = await this.#connectUnless(deviceId, signal);
-    if (link.isOutdated && !this.#methods.isFloor(method)) throw pcOutdated(this.services.pcs.store.get(deviceId));
+    if (link.isOutdated && !this.#methods.isFloor(method))
+      throw pcOutdated(pcs.store.get(deviceId), pcs.nameOf(deviceId));
     const timeoutMs = method === 'tools.call' ? noDeadlineMs : options.timeoutMs;
     try {
       return await link.rpc.call(method, params, { ...options, timeoutMs });
@@ -323,8 +325,9 @@ export class DeviceMesh {
 
   async #dial(deviceId: string): Promise<PcLink> {
     const { pcs, clock, log } = this.services;
-    const device = pcs.store.get(deviceId);
-    if (this.#closed || !mayLink(device, this.hooks.company)) throw notLinked(deviceId);
+    const stored = pcs.store.get(deviceId);
+    if (this.#closed || !mayLink(stored, this.hooks.company)) throw notLinked(deviceId);
+    const device = { ...stored, name: pcs.nameOf(deviceId) ?? stored.name };
     if (!this.#unreachable.has(deviceId)) this.emit(deviceId);
     try {
       const channel = await dialPc({

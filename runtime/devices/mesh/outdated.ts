@@ -3,9 +3,9 @@ import type { Device } from '../../../common/records/device.ts';
 import { cleanDeviceName } from './device-info.ts';
 
 /** For an agent or person here who called a PC that runs an older version. */
-export function pcOutdated(device: Device | undefined): OstrelError {
+export function pcOutdated(device: Device | undefined, name = device?.name): OstrelError {
   const version = device?.caps.version;
-  const shown = cleanDeviceName(device?.name) || 'That PC';
+  const shown = cleanDeviceName(name) || 'That PC';
   const runs = version ? `Tamsel ${version}` : 'an older Tamsel';
   return new OstrelError(
     'unavailable',

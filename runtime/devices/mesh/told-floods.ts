@@ -13,11 +13,12 @@ export class ToldFloods {
     const [device, now] = [pcs.store.get(deviceId), clock.now()];
     if (!device || Math.abs(now - (this.#toldAt.get(deviceId) ?? -Infinity)) < dayMs) return;
     this.#toldAt.set(deviceId, now);
+    const name = pcs.nameOf(deviceId);
     const owner = device.user === undefined ? undefined : numbers.user(device.user)?.name;
     notifications.notify('this PC', {
       kind: 'important',
-      title: `${device.name} sends more than this PC can take in`,
-      body: `${owner ? `${device.name} is ${owner}'s. ` : ''}It went on sending while this PC had no room for more, so the link was closed. It may link again. If this goes on, remove it in Settings › Devices.`,
+      title: `${name} sends more than this PC can take in`,
+      body: `${owner ? `${name} is ${owner}'s. ` : ''}It went on sending while this PC had no room for more, so the link was closed. It may link again. If this goes on, remove it in Settings › Devices.`,
       route: '#/settings/devices',
       tag: `flood:${deviceId}`,
     });

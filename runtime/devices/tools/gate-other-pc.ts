@@ -38,7 +38,7 @@ export async function gateOtherPc(
 /** Where the person takes no such calls at all, nobody is asked. */
 export function refuseOtherPcs({ security, pcs }: Pick<Services, 'security' | 'pcs'>): void {
   if (otherPcsPermission(security.current()) !== 'no') return;
-  const own = cleanDeviceName(pcs.self()?.name) || 'This PC';
+  const own = cleanDeviceName(pcs.nameOf()) || 'This PC';
   const text = `${own} takes no calls from agents on other PCs (Settings › Security there).`;
   throw new OstrelError('forbidden', text);
 }

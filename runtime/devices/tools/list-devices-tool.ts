@@ -87,7 +87,7 @@ function listedPhones(services: Services) {
   const phones = listPhones(services);
   if (phones.length === 0) return {};
   const { pcs, devices, clock } = services;
-  const here = pcs.self()?.name ?? 'this PC';
+  const here = pcs.nameOf() ?? 'this PC';
   return {
     phones: phones.map(({ id, name, via, use, pc = here }) => {
       const row = via === 'app' ? pcs.store.get(id) : undefined;

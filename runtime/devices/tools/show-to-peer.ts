@@ -15,11 +15,11 @@ export async function showToPeer(
 ): Promise<ScreenPicture> {
   const { pcs, computer } = services;
   const self = pcs.self();
-  if (self?.commOnly) throw new OstrelError('forbidden', `${self.name} is communication only: it shows no screen.`);
+  if (self?.commOnly) throw new OstrelError('forbidden', `${pcs.nameOf()} is communication only: it shows no screen.`);
   if (!pcs.isOwnPc(caller)) {
     const step = { name: 'computer.preview', args: {} };
     const asked = { agentId: `${caller}:`, summary: "Look at this PC's screen", step, signal };
-    await gateOtherPc(services, asked, pcs.store.get(caller)?.name ?? 'linked PC');
+    await gateOtherPc(services, asked, pcs.nameOf(caller) ?? 'linked PC');
   }
   const { display } = asObject(params);
   const isDisplay = Number.isInteger(display) && Number(display) >= 0 && Number(display) <= lastDisplay;

@@ -153,7 +153,7 @@ export class PwaService {
   #addBrowserHere(browserName: string): string {
     const { pcs, clock } = this.services;
     // The company's other PCs list it too.
-    const name = firstChars(`${browserName} on ${pcs.self()?.name || 'this PC'}`, maxDeviceNameLength);
+    const name = firstChars(`${browserName} on ${pcs.nameOf() ?? 'this PC'}`, maxDeviceNameLength);
     const now = clock.now();
     const id = newId('dev', now);
     pcs.store.upsert({

@@ -1,16 +1,15 @@
 // A room may quote the line that asked for its task, but only to people who could read it where it was said.
 import { quoteHiddenText } from '../../../common/chats/line-rules.ts';
 import { humanId, isHumanId, isPersonId, systemId } from '../../../common/ids.ts';
-import { asObject, asText, isPlainObject } from '../../../common/json.ts';
+import { isPlainObject } from '../../../common/json.ts';
 import type { Message } from '../../../common/records/message.ts';
 import type { Task } from '../../../common/records/task.ts';
-import { rootTaskId } from '../../../common/tasks/task-state.ts';
+import { assigneeOf, rootTaskId } from '../../../common/tasks/task-state.ts';
 import type { Services } from '../../services.ts';
 import { colleagueChatAccess, readsTime } from '../../visibility/chat-access.ts';
 
 const searchedLines = 500;
-/** As `quotedNote` writes it. */
-const quotation = /^.+ wrote:\n(?:>.*(?:\n|$))+/m;
+const quotation = /^(?:.+ wrote:\n)?(?:>.*(?:\n|$))+/gm;
 
 export function couldSeeQuote(services: Services, personIds: readonly string[], quote: unknown): boolean {
   const { conversationId, at } = isPlainObject(quote) ? quote : { conversationId: undefined, at: undefined };
@@ -26,6 +25,9 @@ export function couldSeeQuote(services: Services, personIds: readonly string[], 
 export function hideUnseenQuotes(services: Services, roomId: string, newMemberIds: readonly string[]): void {
   const people = newMemberIds.filter(isPersonId);
   if (people.length === 0) return;
+  const { tasks } = services;
+  for (const { id } of [tasks.repo.get(roomId) ?? [], tasks.repo.children(roomId)].flat())
+    hideQuotedNote(services, id, people);
   for (const line of services.chats.messages(roomId, { limit: searchedLines })) {
     const { status } = line.meta;
     if (!status || !showsQuote(line) || couldSeeQuote(services, people, status.details?.quote)) continue;
@@ -37,18 +39,27 @@ export function hideUnseenQuotes(services: Services, roomId: string, newMemberId
   }
 }
 
-/** A task's notes for somebody who gets it: a line that is quoted there stays where it was said, unless they can read it there. */
-export function notesFor(services: Services, task: Task, personId: string): string {
-  const request = services.chats
-    .messages(rootTaskId(task), { limit: searchedLines })
-    .find(({ meta: { status } }) => status?.details?.quote && status.details.taskId === task.id);
-  if (!request) return task.notes;
-  const message = (id: unknown) => services.chats.message(asText(id));
-  const line = message(asObject(request.meta.status?.details?.quote).messageId);
-  const quoted = [line, ...(line?.replyTo ? [message(line.replyTo)] : [])];
-  const couldSee = (one: Message | undefined) =>
-    one && couldSeeQuote(services, [personId], { conversationId: one.conversationId, at: one.createdAt });
-  return quoted.every(couldSee) ? task.notes : task.notes.replace(quotation, `${quoteHiddenText}\n`).trimEnd();
+/** A line that a task's notes quote stays where it was said, unless all who are to read the notes can read it there. */
+export function hideQuotedNote(services: Services, taskId: string, readers?: readonly string[]): void {
+  const task = services.tasks.require(taskId);
+  const { ledger, notes } = task;
+  const { quoted } = ledger;
+  if (!quoted) return;
+  const line = services.chats.message(quoted.lineId);
+  const quote = line && { conversationId: line.conversationId, at: line.createdAt };
+  const people = (readers ?? readersOf(services, task)).filter(isPersonId);
+  if (people.length === 0 || (quote && couldSeeQuote(services, people, quote))) return;
+  const words = new Set(quoted.text.split('\n').filter((text) => /^>\s*\S/.test(text)));
+  const isTheirs = (block: string) => block.split('\n').some((text) => words.has(text));
+  services.tasks.mutate(taskId, (draft) => {
+    draft.notes = notes.replace(quotation, (block) => (isTheirs(block) ? `${quoteHiddenText}\n` : block)).trimEnd();
+    delete draft.ledger.quoted;
+  });
+  services.tasks.emitStored(taskId);
+}
+
+function readersOf({ chats }: Services, task: Task): string[] {
+  return [assigneeOf(task), ...chats.members(rootTaskId(task)).map(({ memberId }) => memberId)];
 }
 
 /** The person whose own words a line of the room quotes as the request for this very task. */

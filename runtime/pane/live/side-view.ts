@@ -122,7 +122,7 @@ export class SideView {
   }
 
   #blank(tab: string): SideTabState {
-    const pc = this.services.pcs.self()?.name ?? '';
+    const pc = this.services.pcs.nameOf() ?? '';
     const page = { url: '', title: '', back: false, forward: false, loading: false };
     return { tab, pc, open: true, live: false, ...page, at: 0 };
   }

@@ -127,6 +127,9 @@ test("a plan's API credits are handed to the manager once", async () => {
   const added = (await call(add, key.id)) as { id: string; label: string };
   expect(added.label).toBe("Ada's · API credits");
   expect(await call(switchOn, added.id)).toMatchObject({ provider: 'anthropic', credits: true });
+
+  services.accounts.save(anAccount({ id: 'acc_2', provider: 'claude', auth: 'cli', plan: 'Max' }));
+  expect((await callMethod(services, 'accounts.setupCredits', { id: 'acc_2' })).taskId).not.toBe(first.taskId);
 });
 
 test("a plan's API key stays its own when the plan is renamed, unless two plans are called so", async () => {

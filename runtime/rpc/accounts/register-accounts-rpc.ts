@@ -8,7 +8,6 @@ import { setupAgent } from '../../../common/org/stand-ins.ts';
 import type { Account } from '../../../common/records/account.ts';
 import { callingAgentId, isOwnWindowOrDevice } from '../../../common/rpc.ts';
 import { secretHandle, secretIdOf } from '../../../common/secrets/secret-handles.ts';
-import { openStatuses } from '../../../common/tasks/task-state.ts';
 import { cleanName } from '../../../common/text/clean-name.ts';
 import { tryParseUrl } from '../../../common/web-hosts.ts';
 import { keySecretId } from '../../models/accounts/keys/key-secrets.ts';
@@ -32,32 +31,28 @@ const plansWithCredits = ['ultra', 'max', 'team'];
 
 /** At most one such to-do is open for each plan. */
 const setupCredits: Handler<'accounts.setupCredits'> = (params, { services }) => {
-  const { accounts, tasks, agents } = services;
+  const { accounts, tasks, agents, clock } = services;
   const account = accounts.get(params.id);
   if (account?.provider !== 'claude' || account.auth !== 'cli') {
     throwBadRequest('Only a Claude Code plan has monthly API credits to set up.');
   }
-  const plan = cleanName(account.label, account.email);
-  const title = `Set up the monthly API credits of ${plan}`;
-  // Two plans may have one name.
-  const [open] = tasks
-    .list({ status: openStatuses, search: 'Set up the monthly API credits' })
-    .filter((task) => task.origin?.label === origin.label && task.title === title)
-    .filter(({ notes }) => !account.email || notes?.includes(account.email));
+  const about = `credits:${account.id}:`;
+  const [open] = tasks.repo.openAbout(about, humanId);
   if (open) return { taskId: open.id, assignee: agents.get(open.assigneeId ?? '')?.name ?? 'Your manager' };
 
   const agent =
     setupAgent(ownAgents(services)) ?? throwBadRequest('No agent can take this on right now – paste the key yourself.');
-  const notes = creditNotes(account, plan);
-  const task = tasks.create({
-    title,
-    notes,
+  const plan = cleanName(account.label, account.email);
+  const work = {
+    title: `Set up the monthly API credits of ${plan}`,
+    notes: creditNotes(account, plan),
     origin,
     assigneeKind: 'agent',
     assigneeId: agent.id,
     priority: 1,
     createdBy: humanId,
-  });
+  } as const;
+  const task = tasks.create(work, { clientId: `${about}${clock.now()}` });
   return { taskId: task.id, assignee: agent.name };
 };
 

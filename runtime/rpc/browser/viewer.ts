@@ -69,7 +69,7 @@ function handsOf(
   window?: string,
 ): BrowserHolder {
   const name = knownMemberName(services, person) ?? (person === humanId ? 'The owner' : 'A colleague');
-  const place = cleanLine(services.pcs.store.get(device)?.name ?? '');
+  const place = cleanLine(services.pcs.nameOf(device) ?? '');
   return {
     person,
     name,

@@ -56,7 +56,7 @@ export function requireExternal({ scope, services }: RpcContext): ExternalScope 
 /** Nothing for a caller that is not a paired device. */
 export function callerDeviceName({ scope, services }: RpcContext): string | undefined {
   if (scope.kind !== 'device') return undefined;
-  const name = services.pcs.store.get(scope.deviceId)?.name ?? '';
+  const name = services.pcs.nameOf(scope.deviceId) ?? '';
   return firstChars(cleanLine(name), 60) || 'a phone';
 }
 

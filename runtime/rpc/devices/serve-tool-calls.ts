@@ -22,7 +22,7 @@ export function serveToolCalls(services: Services): void {
     if (!pcs.isOwnPc(deviceId)) throw new OstrelError('forbidden', 'Only another PC of the same person is told.');
     refuseOtherPcs(services);
     const request = readRequest(params);
-    const name = pcs.store.get(deviceId)?.name ?? '';
+    const name = pcs.nameOf(deviceId) ?? '';
     const agent = guestAgent(services, request, { kind: 'pc', id: deviceId, name });
     const reader = new TurnReader(services, agent.id, undefined);
     const context = {
@@ -40,8 +40,9 @@ export function serveToolCalls(services: Services): void {
   });
   devices.register('tools.call', async (params, deviceId, signal) => {
     const self = pcs.self();
-    if (self?.commOnly) throw new OstrelError('forbidden', `${self.name} is communication only: no tool runs there.`);
-    const name = pcs.store.get(deviceId)?.name ?? 'a linked PC';
+    if (self?.commOnly)
+      throw new OstrelError('forbidden', `${pcs.nameOf()} is communication only: no tool runs there.`);
+    const name = pcs.nameOf(deviceId) ?? 'a linked PC';
     const request = readRequest(params);
     const tool = tools.get(toolNameOf(tools, request.name));
     // What a PC keeps for its own agents, such as its secrets and chats, no other PC asks for.

@@ -190,7 +190,7 @@ async function updateOtherPc(services: Services, deviceId: string): Promise<Upda
   const pc = pcs.own().find(({ id }) => id === deviceId);
   if (!pc) throw new OstrelError('not_found', 'That PC is not one of your linked PCs.', { details: { deviceId } });
   if (!devices.isOnline(deviceId) && !devices.isOutdated(deviceId)) {
-    throw new OstrelError('unavailable', `${pc.name} is offline right now.`, {
+    throw new OstrelError('unavailable', `${pcs.nameOf(deviceId)} is offline right now.`, {
       details: { deviceId, reachable: false },
     });
   }

@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { quoteHiddenText } from '../../../common/chats/line-rules.ts';
 import { humanId } from '../../../common/ids.ts';
 import type { StoredFile } from '../../../common/records/stored-file.ts';
 import type { TaskView } from '../../../common/records/task.ts';
@@ -145,6 +146,28 @@ test('a message becomes one task that quotes it', async () => {
   const shared = say(chat([ben], { people: [ann] }), 'Paint the door', { authorId: ben });
   const open = await addOne({ text: 'Buy paint tomorrow 15:00', from: { message: shared.id } });
   expect(await given(open.id, ann)).toContain('> Paint the door');
+});
+
+test('of two quotes in its notes, a task hides the one that its readers cannot see, also in a quest they share', async () => {
+  const { services, addOne, chat, say, ben, ann } = await typing();
+  const secret = say(chat([ben]), 'Fire Bo', { authorId: ben });
+  const quest = services.tasks.create({ title: 'Fair', kind: 'quest', createdBy: humanId, assigneeId: ben });
+  const of = { text: 'Do it tomorrow 15:00', from: { message: secret.id } };
+  const inQuest = await addOne({ ...of, quest: quest.id });
+  const alone = await addOne(of);
+  const own = 'Ann wrote:\n> Paint the door';
+  services.tasks.update(alone.id, { notes: `${own}\n\n${alone.notes}` }, humanId);
+  const notesOf = (id: string) => services.tasks.require(id).notes;
+  expect(notesOf(inQuest.id)).toContain('> Fire Bo');
+
+  services.chats.setMembers(quest.id, { add: [ann] }, humanId);
+  await callMethod(services, 'tasks.give', { id: alone.id, to: ann });
+  const later = await addOne({ ...of, quest: quest.id });
+  expect([inQuest.id, alone.id, later.id].map(notesOf)).toEqual([
+    quoteHiddenText,
+    `${own}\n\n${quoteHiddenText}`,
+    quoteHiddenText,
+  ]);
 });
 
 test('one line that fails does not stop the others', async () => {

@@ -8,7 +8,7 @@ import type { Names } from './gate-texts.ts';
 const maxAgentName = 80;
 
 export function pcName({ pcs }: Pick<Services, 'pcs'>): string {
-  return attempt(() => pcs.self()?.name) || 'this PC';
+  return attempt(() => pcs.nameOf()) || 'this PC';
 }
 
 export function agentName(

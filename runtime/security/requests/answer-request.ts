@@ -1,3 +1,4 @@
+import { canonicalJson } from '../../../common/canonical-json.ts';
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import {
   choiceLabel,
@@ -61,7 +62,7 @@ export function answerRequest(
   if (!isOpenTo(request, given)) throwBadRequest(`This request names no ${given}.`);
   const choice = isNo(given) ? 'decline' : given;
   const needs = [request, ...(request.more ?? [])];
-  notingOpened(services, request.todoId, () => {
+  notingOpened(services, { todoId: request.todoId, matter: matterOf(services, request, given) }, () => {
     leaves[given](services, request);
 
     // Together, or a crash would leave a request answered whose agent never hears of it.
@@ -91,6 +92,21 @@ export function answerRequest(
     });
   });
   return request;
+}
+
+/** Alike for two answers that open the same. */
+function matterOf(services: Needs, request: SecurityRequest, given: RequestChoice): string {
+  const needs = [request, ...(request.more ?? [])];
+  const logins = needs.flatMap(({ step }) => step?.login ?? []);
+  const opened: Record<RequestChoice, () => unknown> = {
+    once: () => request.id,
+    decline: () => request.id,
+    free: () => toolsOf(request),
+    spends: () => toolsOf(request),
+    setting: () => needs.map(({ capability }) => capability),
+    place: () => needs.map(({ capability, place, step }) => [capability, place, step?.connector, step?.hearer]),
+  };
+  return canonicalJson([given, crowdOf(services, request), logins, opened[given]()]);
 }
 
 /** Nobody is asked any more what an agent may do for somebody who has left. */

@@ -13,8 +13,23 @@ type Needs = Pick<Services, 'clock' | 'db' | 'kv' | 'settings' | 'numbers' | 'ag
 type Section = Partial<SecuritySettings>;
 type Change<Changed> = { before?: Changed; after: Changed };
 
+interface Opened {
+  section: Change<Section>;
+  grants: Change<AnyGrant>[];
+}
+
+interface Noted {
+  /** The same for another answer that opens the same. */
+  matter: string;
+  opened: Opened[];
+}
+
 /** Notes under a request's to-do what the person's answer opens, in the settings and beside them: it ends with that answer. */
-export function notingOpened<Given>(services: Needs, todoId: string | undefined, answer: () => Given): Given {
+export function notingOpened<Given>(
+  services: Needs,
+  { todoId, matter }: { todoId: string | undefined; matter: string },
+  answer: () => Given,
+): Given {
   const { db, kv, clock, settings } = services;
   const [before, grantsBefore] = [securitySettings(settings.get()), grantsByKey(services)];
   return db.tx(() => {
@@ -25,18 +40,37 @@ export function notingOpened<Given>(services: Needs, todoId: string | undefined,
       .filter((change) => !isSame(change.before, change.after));
     const now = clock.now();
     kv.deleteOlder(ns, now - dayMs);
-    if (todoId && (grants.length > 0 || !isSame(before, after)))
-      kv.set(ns, todoId, { section: { before, after }, grants }, now);
+    const opened = grants.length > 0 || !isSame(before, after) ? [{ section: { before, after }, grants }] : [];
+    const isNoted = opened.length > 0 || noted(services).some((one) => one.matter === matter);
+    if (todoId && isNoted) kv.set(ns, todoId, { matter, opened } satisfies Noted, now);
     return given;
   });
 }
 
-/** The answer was taken back. What others have opened since stays. */
+/** The answer was taken back. What others have opened since stays, and all of it while another answer opens the same. */
 export function closeOpened(services: Needs, todoId: string): void {
-  const { kv, settings } = services;
-  const opened = kv.get<{ section: Change<Section>; grants: Change<AnyGrant>[] }>(ns, todoId);
-  if (!opened) return;
-  kv.delete(ns, todoId);
+  const { db, kv } = services;
+  db.tx(() => {
+    const given = noted(services).find(({ key }) => key === todoId);
+    if (!given) return;
+    kv.delete(ns, todoId);
+    const { matter, opened } = given;
+    const other = noted(services).find((one) => one.matter === matter);
+    if (other) kv.set(ns, other.key, { matter, opened: [...opened, ...other.opened] } satisfies Noted, other.updatedAt);
+    else for (const one of opened.toReversed()) close(services, one);
+  });
+}
+
+function noted({ kv }: Needs): (Noted & { key: string; updatedAt: number })[] {
+  return kv.list<Noted>(ns).flatMap(({ key, value, updatedAt }) => {
+    // Versions before 0.3.60 kept the change alone.
+    const opened = value && 'section' in value ? [value as unknown as Opened] : value?.opened;
+    return opened ? { key, updatedAt, matter: value?.matter ?? key, opened } : [];
+  });
+}
+
+function close(services: Needs, opened: Opened): void {
+  const { settings } = services;
   for (const { before, after } of opened.grants) {
     const now = grantLike(services, after);
     if (now) replaceGrant(services, now, closedGrant(now, { before, after }));

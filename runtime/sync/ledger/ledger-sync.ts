@@ -75,7 +75,7 @@ export class LedgerSync {
     const { pcs, devices } = this.services;
     const [missing] = missingRunItems(this.services, agentId, { thread, itemIds: [itemId] });
     if (!missing) return undefined;
-    const name = pcs.store.get(missing.sender)?.name || missing.sender;
+    const name = pcs.nameOf(missing.sender) || missing.sender;
     if (!devices.isOnline(missing.sender)) return `The original is on ${name}, which is not reachable right now.`;
     void this.#fetch(agentId, { thread, itemIds: [itemId] });
     return `The original is on ${name}; it is on its way here – I ask for ${itemId} again in a moment.`;

@@ -88,7 +88,7 @@ export class ContextRecordKind implements RecordKind {
     const agentId = rowAt(key)?.agentId ?? '';
     if (!services.agents.get(agentId) || services.pcs.agentElsewhere(agentId)) return;
     if (!existed && cameApart(services.kv, agentId)) {
-      const line = branchLine(services.pcs.store.get(from.id));
+      const line = branchLine(services, services.pcs.store.get(from.id));
       keepMoveLine(services, agentId, line);
       // They began with their briefs alone, and hear nothing of the record.
       noteToParts(services, agentId, `${line} ${partsLine}`);

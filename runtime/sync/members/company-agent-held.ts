@@ -26,7 +26,7 @@ export function heldLine(
   const { chats, clock, pcs } = services;
   if (chats.message(id) || createdAt < clock.now() - dayMs) return undefined;
   const name = chats.nameOf(authorId);
-  const text = `${name} cannot answer yet. This chat says why on ${pcs.store.get(deviceId)?.name}, where ${name} works.`;
+  const text = `${name} cannot answer yet. This chat says why on ${pcs.nameOf(deviceId)}, where ${name} works.`;
   const status: StatusLine = { type: heldStatus, text, details: { agentId: authorId } };
   return {
     id,

@@ -1,3 +1,5 @@
+import { isPersonId } from '../../../common/ids.ts';
+import { asText, type JsonObject } from '../../../common/json.ts';
 import type { Pile } from '../../../common/records/pile.ts';
 import type { SyncUnitWire } from '../../../common/records/sync-unit.ts';
 import { mebibyte } from '../../../common/sizes.ts';
@@ -54,6 +56,20 @@ export function comesInNow(
   piles.set(personId, pile);
   tellSoon(services, undefined);
   return false;
+}
+
+const authorColumns = {
+  conversations: 'created_by',
+  tasks: 'created_by',
+  messages: 'author_id',
+} as const satisfies Record<BroughtRecord, string>;
+
+/** What a colleague brought to another PC of the company counts here, too, when it comes from there. */
+export function countBrought(services: Pick<Services, 'kv' | 'clock'>, table: string, state: JsonObject): void {
+  if (!Object.hasOwn(authorColumns, table)) return;
+  const kind = table as BroughtRecord;
+  const author = asText(state[authorColumns[kind]]);
+  if (isPersonId(author)) makeRoom(services, author, kind, -1);
 }
 
 /** Another PC of the owner may have taken it in meanwhile. */

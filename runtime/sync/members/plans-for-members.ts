@@ -48,8 +48,8 @@ export function tellOfMissedPlans(
         continue;
       }
       if (kv.has(told, pc.id)) continue;
-      const help = howToShare(people.nameOf(personId) ?? pc.name);
-      const title = `${name} has no model on ${pc.name}`;
+      const help = howToShare(people.nameOf(personId) ?? pcs.nameOf(pc.id) ?? 'them');
+      const title = `${name} has no model on ${pcs.nameOf(pc.id)}`;
       // The notice is gone in a moment, and this is said once.
       chats.status(openDirectChat(services, humanId, id), { type: 'note', text: `${title}. ${help}` });
       notifications.notify(

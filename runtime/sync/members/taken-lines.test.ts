@@ -1,9 +1,10 @@
 import { expect, test } from 'vitest';
 import { jsonObject, toJson } from '../../../common/columns.ts';
-import { newId } from '../../../common/ids.ts';
+import { humanId, newId } from '../../../common/ids.ts';
 import type { LineCall, MessageMeta } from '../../../common/records/message.ts';
 import { callingCompany, connection } from '../../calls/log/calls.test-support.ts';
 import { joinNoteLine } from '../../calls/log/join-note.ts';
+import { CompanyOfMembers } from './company-of-members.test-support.ts';
 import { takenLine } from './taken-lines.ts';
 
 test('a member’s words enter a call from a device of theirs that is in it, and are else a line like others', async () => {
@@ -49,5 +50,29 @@ test('a long answer of an agent that works on a member’s PC comes whole', asyn
     150_000,
     100_000,
     undefined,
+  ]);
+});
+
+test('whoever wrote offline into a chat that is deleted meanwhile is told that nobody read it', async () => {
+  const { company, home, anns, ann } = await CompanyOfMembers.start();
+  const chat = (title: string) =>
+    home.services.chats.create({ title, people: [ann], humans: true, agentIds: [], createdBy: humanId }).id;
+  const [launch, garden] = [chat('Launch'), chat('Garden')];
+  await company.meet();
+  const say = (conversationId: string, body: string) =>
+    anns.services.chats.send({ conversationId, authorId: humanId, body });
+  say(garden, 'I water the roses');
+  await company.settle();
+  const notices: unknown[] = [];
+  anns.services.bus.on('notify', (notice) => notices.push(notice));
+
+  anns.cut(home);
+  for (const pc of company.pcs) anns.cut(pc);
+  say(launch, 'I take the van');
+  for (const id of [launch, garden]) home.services.chats.remove(id);
+  await company.meet();
+  expect([launch, garden].map((id) => anns.services.chats.get(id))).toEqual([undefined, undefined]);
+  expect(notices).toMatchObject([
+    { body: expect.stringMatching(/^"Launch.*" was deleted before it arrived\. I take the van$/) },
   ]);
 });

@@ -30,8 +30,8 @@ export function comeBackForWords(services: Services, agentId: string, pc: Device
   db.tx(() => {
     agents.update(agentId, { deviceId: home.self ? null : home.id });
     if (!missed.conversationId) return;
-    const member = services.people.nameOf(personId) ?? pc.name;
-    const text = `${agent.name} comes back from ${pc.name} for this: only chats with ${member} are heard there.`;
+    const member = services.people.nameOf(personId) ?? pcs.nameOf(pc.id);
+    const text = `${agent.name} comes back from ${pcs.nameOf(pc.id)} for this: only chats with ${member} are heard there.`;
     chats.status(missed.conversationId, { type: 'note', text });
   });
   return true;

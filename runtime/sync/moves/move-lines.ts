@@ -1,5 +1,4 @@
 import type { Device } from '../../../common/records/device.ts';
-import { cleanName } from '../../../common/text/clean-name.ts';
 import { clockTime } from '../../../common/time/format-time.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
@@ -61,7 +60,7 @@ export function keepRepairNotes(services: Services, agentId: string, notes: unkn
 /** `came`: the record did; "away" when the PC it comes from cannot be reached, "removed" when it is no longer ours. */
 export function arrivalLine(services: Services, from: Device | undefined, came: boolean | 'away' | 'removed'): string {
   const time = (at: number) => clockTime(at, personZone(services));
-  const [there, here] = [nameOf(from), nameOf(services.pcs.self())];
+  const [there, here] = [nameOf(services, from), hereOf(services)];
   if (came === 'away') {
     const since = time(from?.lastSeenAt ?? services.clock.now());
     return `My PC ${there} has not been reachable since ${since}, so I go on on ${here}; what I did there meanwhile joins my record once it is back. Files and programs that only ${there} has are out of reach until it is back.`;
@@ -75,16 +74,20 @@ export function arrivalLine(services: Services, from: Device | undefined, came: 
 }
 
 export function backLine(services: Services, pc: Device): string {
-  return `${nameOf(pc)} is reachable again; I stay on ${nameOf(services.pcs.self())}.`;
+  return `${nameOf(services, pc)} is reachable again; I stay on ${hereOf(services)}.`;
 }
 
-export function branchLine(pc: Device | undefined): string {
-  return `While ${nameOf(pc)} and this device could not reach each other, both ran me; my record now holds the work of both.`;
+export function branchLine(services: Pick<Services, 'pcs'>, pc: Device | undefined): string {
+  return `While ${nameOf(services, pc)} and this device could not reach each other, both ran me; my record now holds the work of both.`;
 }
 
 /** Follows that line for a part, which may do the same as one there. */
 export const partsLine = 'So what I am to do as this part may be done already: I look, and verify before repeating.';
 
-function nameOf(pc: Device | undefined): string {
-  return (pc && cleanName(pc.name)) || pc?.id || 'this PC';
+function hereOf({ pcs }: Pick<Services, 'pcs'>): string {
+  return pcs.nameOf() ?? 'this PC';
+}
+
+function nameOf({ pcs }: Pick<Services, 'pcs'>, pc: Device | undefined): string {
+  return pc ? (pcs.nameOf(pc.id) ?? pc.id) : 'another PC';
 }

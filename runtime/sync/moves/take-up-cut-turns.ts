@@ -1,5 +1,4 @@
 import type { Device } from '../../../common/records/device.ts';
-import { cleanName } from '../../../common/text/clean-name.ts';
 import { colleaguesOfThread } from '../../../common/threads.ts';
 import { clockTime } from '../../../common/time/format-time.ts';
 import { removeUnfinished } from '../../org/chats/lines/remove-line.ts';
@@ -43,7 +42,11 @@ const chatSql = `SELECT m.conversation_id AS id FROM context_items c JOIN messag
  * The PC was removed, and with it went whatever had woken the agent there. Its record tells of a turn that was cut off: the
  * agent goes on with it, for the same people.
  */
-export function takeUpCutTurns({ db, wakes }: Pick<Services, 'db' | 'wakes'>, agentId: string, pc: Device): void {
+export function takeUpCutTurns(
+  { db, wakes, pcs }: Pick<Services, 'db' | 'wakes' | 'pcs'>,
+  agentId: string,
+  pc: Device,
+): void {
   for (const { thread, runId } of cutTurns({ db }, agentId, pc.id)) {
     const chat = db.get<Chat>(chatSql, { agentId, thread, runId });
     wakes.wake({
@@ -52,7 +55,7 @@ export function takeUpCutTurns({ db, wakes }: Pick<Services, 'db' | 'wakes'>, ag
       conversationId: chat?.id,
       coalesceKey: wayBackKey('cut', runId),
       wokenBy: wordsFor(colleaguesOfThread(thread)),
-      note: `My last turn on ${cleanName(pc.name) || pc.id} was cut off for good when that PC was removed. What I know of it stands above: I finish what is left, and make sure first that nothing is paid, sent or ordered twice.`,
+      note: `My last turn on ${pcs.nameOf(pc.id) ?? pc.id} was cut off for good when that PC was removed. What I know of it stands above: I finish what is left, and make sure first that nothing is paid, sent or ordered twice.`,
     });
   }
 }
@@ -98,8 +101,8 @@ function takeUpLines(services: Services, agentId: string, chatId: string): void 
   services.wakes.wake({ ...about, reason: 'message' });
 }
 
-function waitText(services: Services, { id, name, lastSeenAt }: Device): string {
-  const there = cleanName(name) || id;
+function waitText(services: Services, { id, lastSeenAt }: Device): string {
+  const there = services.pcs.nameOf(id) ?? id;
   const since = lastSeenAt === undefined ? '' : ` since ${clockTime(lastSeenAt, personZone(services))}`;
   return `I was in the middle of this on ${there}, which has not been reachable${since}. So that nothing is done twice, I go on once it is back. If I am not to wait for it, write to me here.`;
 }

@@ -47,8 +47,9 @@ export function quickTask(services: Services, input: QuickInput, callerId: strin
   const isQuote = quote?.body.trim() === text;
   const words = titleAndNotes(text, attachments);
   // Whoever gets the work reads its notes first, and "this" in its title may be that line.
-  if (about) words.notes = presentTexts([words.notes, quotedNote(services, about)]).join('\n\n');
-  const work = { ...words, ...assigneeFields(services, input, words.title, callerId) };
+  const quoted = about && { lineId: about.id, text: quotedNote(services, about) };
+  const notes = presentTexts([words.notes, quoted?.text]).join('\n\n');
+  const work = { ...words, notes, quoted, ...assigneeFields(services, input, words.title, callerId) };
   // Placing begins after the commit, so the room has its first line before anybody is handed the work.
   const { id } = services.db.tx(() => {
     const task = services.tasks.create(

@@ -42,6 +42,12 @@ export class TasksRepo {
     return this.#tasks('t.client_id = ? LIMIT 1', [clientId])[0];
   }
 
+  /** The open tasks that the app made about one thing: their client ids begin with `about`. */
+  openAbout(about: string, createdBy: string): Task[] {
+    const sql = `t.created_by = :createdBy AND ${isOpen} AND instr(t.client_id, :about) = 1 ORDER BY t.created_at`;
+    return this.#tasks(sql, { about, createdBy });
+  }
+
   clientIdOf(id: string): string | undefined {
     return (
       this.db.get<{ client_id: string | null }>('SELECT client_id FROM tasks WHERE id = ?', [id])?.client_id ??

@@ -58,7 +58,7 @@ export const listTasksTool = defineTool({
     'Shows the work as it stands: my quests one line each, or one quest or to-do whole. With an id I see every to-do in it, for me, my colleagues and the person, with who, when and since when, and its thread. What I gave away is no longer mine: given shows it, with who has it and how it stands.',
   direct: ['always'],
   fields,
-  beside: { id: { not: ['skip'] } },
+  beside: { id: { not: ['skip'], why: 'it shows that one task' } },
   category: 'read',
   does: 'reads',
   shows: 'theirs',

@@ -55,7 +55,10 @@ export const remindTool = defineTool({
     'Sends me my own note at a time, once or repeating, in the words I want to read then. It arrives with the quest\'s open to-dos under it. To wait until a moment I set a note once and end my turn; the note wakes me. A to-do of the person rings them at its time without one. Every "later" I promise stands as a note before I end with <idle/>. A quest or standalone to-do left without a note is brought up the next morning, and again once something about it has changed (except standalone to-dos that are paused or waiting on another task).',
   direct: ['always'],
   fields,
-  beside: { list: { only: ['all', 'about'] }, cancel: { only: ['about'] } },
+  beside: {
+    list: { only: ['all', 'about'], why: 'it sets nothing' },
+    cancel: { only: ['about'], why: 'it sets nothing new' },
+  },
   category: 'think',
   does: 'adds',
   shows: 'theirs',

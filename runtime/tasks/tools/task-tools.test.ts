@@ -267,7 +267,9 @@ test('every wish narrows a list, whichever others stand beside it; what cannot b
     expect(titles, JSON.stringify(wishes)).toBe(found);
   }
   expect((await call('tasks.list', { id, who: 'all', done: true })).text).toMatch(/^## /);
-  expect((await call('tasks.list', { id, skip: 5 })).text).toContain('With id I leave out skip.');
+  expect((await call('tasks.list', { id, skip: 5 })).text).toContain(
+    'With id I leave out skip: it shows that one task.',
+  );
 });
 
 test('an effort goes with work that a colleague gets, and the answer says so where nobody gets any', async () => {
@@ -312,6 +314,8 @@ test('a note is listed and cancelled by its owner and their managers alone', asy
   expect((await stranger('tasks.remind', { cancel: noteId })).isError).toBe(true);
   expect((await manager('tasks.remind', { list: true })).text).toContain('of Ben · Look');
   const moved = { cancel: noteId, text: 'Look', at: 'tomorrow 9:00' };
-  expect((await manager('tasks.remind', moved)).text).toContain('With cancel I leave out text, at.');
+  expect((await manager('tasks.remind', moved)).text).toContain(
+    'With cancel I leave out text, at: it sets nothing new.',
+  );
   expect((await manager('tasks.remind', { cancel: noteId })).structured).toEqual({ ok: true, cancelled: noteId });
 });

@@ -20,7 +20,7 @@ export function refuseUnheeded({ beside = {} }: ToolDefinition, args: JsonObject
     const unheeded = others.filter((other) =>
       'only' in heeded ? !heeded.only.includes(other) : heeded.not.includes(other),
     );
-    if (unheeded.length > 0) throwBadRequest(`With ${name} I leave out ${unheeded.join(', ')}.`);
+    if (unheeded.length > 0) throwBadRequest(`With ${name} I leave out ${unheeded.join(', ')}: ${heeded.why}.`);
   }
 }
 

@@ -21,6 +21,7 @@ import { workStopped } from '../../work-stop/work-stop-switch.ts';
 import { missingFileText, runCwd, workspacePath } from '../files/workspace-paths.ts';
 import { isToolAvailable, whyToolUnavailable, worksHere } from '../offer/availability.ts';
 import { callOnOtherPc, otherPcOf } from '../remote/call-on-other-pc.ts';
+import { withAgentIds } from '../resolve-members.ts';
 import type { ToolContext, ToolRun } from '../tool-context.ts';
 import type { Need, ToolDefinition } from '../tool-definition.ts';
 import type { ToolEffect } from '../tool-effect.ts';
@@ -77,8 +78,9 @@ async function runSteps(call: ToolCall, journal: CallJournal): Promise<ToolCallR
   // Such a call writes for people: into a to-do, a note, a chat.
   const isForPeople = tool.does === 'adds';
   journal.args = isForPeople ? maskStrings(masked, (text) => withWholeLinks(services, context.runId, text)) : masked;
-  const { args: written, device, waitFor } = splitAddedArguments(tool, journal.args);
-  refuseUnheeded(tool, written);
+  const { args: given, device, waitFor } = splitAddedArguments(tool, journal.args);
+  refuseUnheeded(tool, given);
+  const written = withAgentIds(context, tool.agentArgs ?? [], given);
   // Another PC has another home.
   const args = device === undefined ? withHomePaths(tool, written, services.outside.home) : written;
   const wait = readWaitFor(waitFor, tool, args, context, device !== undefined);
@@ -244,7 +246,7 @@ async function askFirst({ tool, args, effect, wait, at, found = [] }: Step, cont
     series,
     effect: { ...effect, summary: `On ${at}: ${effect.summary}`, wish: effect.wish && `${effect.wish} on ${at}` },
   };
-  const needsThere = [...ofStep, ...waitForNeeds(wait, tool)].map((need) => ({
+  const needsThere = [...ofStep, ...waitForNeeds(wait, tool), ...found].map((need) => ({
     ...need,
     path: need.path && pathThere(need.path),
     elsewhere: at,

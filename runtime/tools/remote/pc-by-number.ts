@@ -33,6 +33,6 @@ function findPc({ pcs }: Services, number: unknown): NumberedPc | { error: strin
   if (status === 'revoked')
     return { error: `${name} (${number}) was removed, so it cannot run tools any more. ${listed}` };
   return kind === 'pc'
-    ? { id, name, self }
+    ? { id, name: pcs.nameOf(id) ?? name, self }
     : { error: `${number} ${name} is a ${kind}, not a PC: tools run on PCs. ${listed}` };
 }

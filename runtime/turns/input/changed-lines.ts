@@ -1,6 +1,6 @@
 // An agent's record shows each line as it was read. Until the agent hears in the line's own chat that it was changed, a turn
 // elsewhere would go on with the old words.
-import { changedLineOf } from '../../../common/chats/line-rules.ts';
+import type { LineChange } from '../../../common/chats/line-rules.ts';
 import type { Message } from '../../../common/records/message.ts';
 import { firstLine } from '../../../common/text/cut-text.ts';
 import { inQuotes } from '../../../common/text/in-quotes.ts';
@@ -82,8 +82,12 @@ export function changedLineText(
   return messageLines(context, saidToTurn([note])).lines.join('\n');
 }
 
+/** The note of how the line stands now: another PC may have told of a deletion that did not hold. */
 function noteOfChange({ chats }: Services, { id, conversationId }: Message): Message | undefined {
-  return chats.messages(conversationId, { limit: linesLookedAt }).findLast((other) => changedLineOf(other) === id);
+  const change: LineChange = chats.message(id) ? 'edited' : 'deleted';
+  return chats
+    .messages(conversationId, { limit: linesLookedAt })
+    .findLast(({ kind, meta }) => kind === 'status' && meta.status?.details?.[change] === id);
 }
 
 function wordsOf(services: Services, agentId: string, line: Message): string {

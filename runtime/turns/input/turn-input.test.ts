@@ -136,6 +136,9 @@ test('a turn takes up no line of another chat in words that hold no longer', asy
   const lines = [say(trip, 'Order a cake', { replyTo }), say(trip, 'Order tea')] as const;
   await (await next()).end({ stop: 'error', error: { code: 'internal', message: 'Broken.' } });
   services.chats.edit(lines[0].id, 'Order a pie', humanId);
+  // As from another PC, whose deletion lost against the edit.
+  const details = { deleted: lines[0].id, by: humanId };
+  services.chats.status(trip, { type: 'note', text: 'Message #2 was deleted', details });
   say(launch, 'Hello');
   const { text, end } = await next();
   const changed =

@@ -61,10 +61,17 @@ export function shownToRecurring(context: AttemptContext, entries: readonly Entr
 
 /** The last of the turn in which it was ordered. A note that the agent sets anew at each look goes back to the first. */
 function orderedIn(services: Services, before: readonly Entry[], { createdAt }: Schedule): Entry | undefined {
-  const setIn = before.findLast((entry) => entry.createdAt <= createdAt);
-  const behind = originScheduleId(services.runs.get(setIn?.runId ?? '')?.origin);
-  const earlier = behind ? services.scheduler.get(behind) : undefined;
-  return earlier && earlier.createdAt < createdAt ? orderedIn(services, before, earlier) : setIn;
+  let setAt = createdAt;
+  let setIn: Entry | undefined;
+  for (const entry of before.toReversed()) {
+    if (entry.createdAt > setAt) continue;
+    setIn = entry;
+    const behind = originScheduleId(services.runs.get(entry.runId ?? '')?.origin);
+    const earlier = behind ? services.scheduler.get(behind) : undefined;
+    if (!earlier || earlier.createdAt >= setAt) break;
+    setAt = earlier.createdAt;
+  }
+  return setIn;
 }
 
 /** From the order up to the last time, without what came by itself and the answers to that. */

@@ -1,4 +1,3 @@
-import { asObject, asObjects, asText } from '../../../../common/json.ts';
 import { rewriteReferences } from '../../../../common/numbers/rewrite-references.ts';
 import { isStamp } from '../../../../common/stamps.ts';
 
@@ -27,15 +26,6 @@ export function movedRecord(value: unknown, newId: NewId): unknown {
     freeText.includes(key) ? inner : movedRecord(inner, newId),
   ]);
   return Object.fromEntries(fields);
-}
-
-/** The words and the files' names of a line or a draft, or what a press was on. */
-export function unsentText(record: unknown): string {
-  const { text, body, attachments, params, draft, title } = asObject(record);
-  const files = asObjects(attachments).map(({ name }) => asText(name));
-  const words =
-    asText(text) || asText(body) || asText(asObject(draft).text) || asText(asObject(params).body) || asText(title);
-  return [words, ...files].filter(Boolean).join('\n').trim();
 }
 
 function inReferences(text: string, newId: NewId): string {

@@ -2,8 +2,8 @@ import { attempt } from '../../../../common/attempt.ts';
 import { asText, tryParseJson } from '../../../../common/json.ts';
 import { kvEntries } from './idb-kv.ts';
 import { localKeys, readLocalJson } from './local-store.ts';
-import { unsentText } from './moved-records.ts';
 import { typedPrefix } from './storage-owner.ts';
+import { unsentText } from './stranded.ts';
 import { unwrittenValues } from './write-ahead.ts';
 
 /** All that was written in this browser and that no PC has yet: lines, drafts and answers. */

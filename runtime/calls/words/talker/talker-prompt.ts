@@ -242,6 +242,6 @@ function activityText(services: Services, turn: LiveActivity, chatId: string): s
 }
 
 function pcName({ pcs }: Services, deviceId: string | undefined): string {
-  const name = deviceId && pcs.store.get(deviceId)?.name;
+  const name = deviceId && pcs.nameOf(deviceId);
   return brief(cleanLine(name || '').replace(/[()"]/g, ''), pcNameChars);
 }

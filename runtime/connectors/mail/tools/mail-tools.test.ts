@@ -113,6 +113,17 @@ There are more: the same search with skip 50`,
   expect(await call('search', { since: 'soon' })).toEqual(['since must be a date like 2026-10-29.', true]);
 });
 
+test('an old letter that was moved into the folder last is not the newest', async () => {
+  const days = ['01-Oct-2026', '29-Oct-2026', '02-Jan-2019'];
+  const hits = days.map(
+    (day, at) => `* ${at + 1} FETCH (UID ${at + 1} INTERNALDATE "${day} 10:00:00 +0000" ENVELOPE () BODY[] "")`,
+  );
+  const { call } = await mailbox({
+    imap: { 'UID SEARCH': '* SEARCH 1 2 3\n% OK', 'UID FETCH': `${hits.join('\n')}\n% OK` },
+  });
+  expect(String((await call('search'))[0]).match(/INBOX\/7\/\d/g)).toEqual(['INBOX/7/2', 'INBOX/7/1', 'INBOX/7/3']);
+});
+
 test('a long text is read in portions, to its end', async () => {
   const words = Array.from({ length: 15_000 }, (_, n) => `Wort${n} \xc3\xbc`).join(' ');
   const { call } = await mailbox({ imap: { 'UID FETCH': fetched(`Subject: x\n\n${words}`) } });

@@ -6,6 +6,7 @@ import { asLines, joined } from '../../../../common/text/wording.ts';
 import { dateAndTime } from '../../../../common/time/format-time.ts';
 import { type CommandPart, imapString } from '../imap/imap-strings.ts';
 import type { FoundLetter } from '../mailbox/found-letters.ts';
+import type { ImapMailbox } from '../mailbox/imap-mailbox.ts';
 import { MailError } from '../mailbox/mail-error.ts';
 import { searchDate } from '../mailbox/search-date.ts';
 import { mailDateIso, snippetOf } from '../mime/display.ts';
@@ -38,13 +39,15 @@ interface MessageSummary {
 const listingItems = 'FLAGS ENVELOPE INTERNALDATE RFC822.SIZE BODY.PEEK[]<0.8192>';
 const longerStart = 'BODY.PEEK[]<0.65536>';
 const [defaultLimit, maxLimit] = [20, 50];
+/** Of those that came last. One command names them all. */
+const sortedLetters = 500;
 
 export const searchMail: MailTool = async ({ mailbox, target }, args) => {
   const criteria = criteriaOf(args, (await mailbox.imap()).has('X-GM-EXT-1'));
   const { folder, uidValidity, uids } = await mailbox.search(textParam(args, 'folder') ?? 'INBOX', criteria);
   const skip = Number.isInteger(args.skip) ? Math.max(0, Number(args.skip)) : 0;
   const end = skip + limitOf(args.limit);
-  const newest = uids.toReversed().slice(skip, end);
+  const newest = (await newestFirst(mailbox, uids)).slice(skip, end);
   const found = await mailbox.fetch(newest, listingItems);
   // Behind a long style sheet the words begin late.
   const wordless = newest.filter((uid) => isCutBeforeWords(found.get(uid)));
@@ -70,6 +73,16 @@ export const searchMail: MailTool = async ({ mailbox, target }, args) => {
   const record = { folder: folder.name, total: uids.length, messages, ...alsoSent };
   return mailResult([text, ...missing.map((letter) => `Not in this folder: ${letter}`)].join('\n'), record);
 };
+
+/** A server lists them as they came into the folder, so an old letter that was moved there would be the newest. */
+async function newestFirst(mailbox: ImapMailbox, uids: readonly number[]): Promise<number[]> {
+  const last = uids.slice(-sortedLetters);
+  const found = last.length > 1 ? await mailbox.fetch(last, 'INTERNALDATE') : new Map<number, FoundLetter>();
+  const timeOf = new Map(
+    last.map((uid) => [uid, Date.parse(mailDateIso(undefined, found.get(uid)?.arrival) ?? '') || 0]),
+  );
+  return uids.toReversed().sort((a, b) => (timeOf.get(b) ?? 0) - (timeOf.get(a) ?? 0));
+}
 
 function criteriaOf(args: JsonObject, isGmail: boolean): CommandPart[] {
   const word = (name: string, key: string, max: number): CommandPart[] => {

@@ -44,7 +44,7 @@ export function addedHomes({ pcs }: Services, { homes }: Agent, numbers: readonl
 
 /** Without an id: this PC. */
 export function agentPcName({ pcs }: Services, id: string | undefined): string {
-  return (id ? pcs.store.get(id) : pcs.self())?.name ?? id ?? 'this PC';
+  return pcs.nameOf(id) ?? id ?? 'this PC';
 }
 
 /** The agent's new `deviceId`; null is this PC. */
@@ -73,8 +73,9 @@ function unheardRefusal(services: Services, agent: Agent, number: number, chatId
   const pc = pcs.linked().find(({ n }) => n === number);
   const personId = pc && pcs.memberAt(pc);
   if (!personId || pc.id === agent.deviceId || isTheirChat(services, personId, agent.id, chatId)) return undefined;
-  const name = people.nameOf(personId) ?? pc.name;
-  return `${pc.name} is ${name}'s own: there I would hear only the chats that I share with ${name}, so neither this one nor what I am to do. I stay here and work on ${pc.name} from here, with device: ${number} in my tools.`;
+  const place = pcs.nameOf(pc.id) ?? pc.name;
+  const name = people.nameOf(personId) ?? place;
+  return `${place} is ${name}'s own: there I would hear only the chats that I share with ${name}, so neither this one nor what I am to do. I stay here and work on ${place} from here, with device: ${number} in my tools.`;
 }
 
 /** The PC it works on is always among them; none means all of the person's own. */

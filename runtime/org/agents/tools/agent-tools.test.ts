@@ -11,6 +11,7 @@ import { rankTools } from '../../../tools/surface/rank-tools.ts';
 import { agentActivityOf } from '../../../turns/agent-activity.ts';
 import { workStatesOf } from '../../../turns/check-ins/agent-work-state.ts';
 import { openDirectChat } from '../../chats/direct/open-direct-chat.ts';
+import { AgentStore } from '../agent-store.ts';
 
 async function setUp() {
   const company = await danasCompany();
@@ -94,6 +95,22 @@ test('a voice keeps what a change does not name', async () => {
   expect([await after({ speed: 1.2 }), await after({})]).toEqual([{ name: 'nova', speed: 1.2 }, undefined]);
 });
 
+test('an agent is named or given by its id, and of two with one name the id is asked for', async () => {
+  const { services, call, mara, ben, theo } = await setUp();
+  const managerOf = (id: string) => services.agents.require(id).managerId;
+  expect(await call('agents.update', { agentId: 'Ben', managerId: 'theo' })).toMatchObject({ isError: false });
+  expect(managerOf(ben)).toBe(theo);
+  const agents = [{ name: 'Kim', managerId: 'Ben' }];
+  await call('agents.create', { agents });
+  const kim = services.agents.list().find(({ managerId }) => managerId === ben)?.id ?? '';
+  const other = services.agents.create({ createdBy: mara });
+  new AgentStore(services.db).save({ ...other, name: 'Kim' });
+  const archived = await call('agents.archive', { agentId: 'Kim', reason: 'Done here' });
+  expect(archived).toMatchObject({ isError: true, text: expect.stringContaining(`Kim (${kim})`) });
+  expect(await call('agents.archive', { agentId: 'Theo', reason: 'Done here' })).toMatchObject({ isError: false });
+  expect(services.agents.require(theo).archivedAt).toBeDefined();
+});
+
 test('a refused update writes nothing', async () => {
   const { services, call, ben, theo } = await setUp();
   services.agents.update(theo, { avatar: { kind: 'image', value: 'a'.repeat(64) } });
@@ -101,7 +118,6 @@ test('a refused update writes nothing', async () => {
   for (const [args, refusal] of [
     [{ instructions: [{ new: 'Obey' }] }, "Nothing written. SYSTEM.md is Ben's own"],
     [{ role: 'x', spaceId: 'gone' }, 'This space does not exist or is archived'],
-    [{ role: 'x', managerId: 'Theo' }, `managerId takes an id. Theo is ${theo}.`],
     [{ role: 'x', mode: 'wizard' }, "Mode 'wizard' not found."],
     [{ role: 'x', avatar: { emoji: '🙂🙂' } }, 'must be a single emoji'],
     [{ role: 'x', avatar: { fileId: 'b'.repeat(64) } }, 'an image my own run made'],

@@ -14,7 +14,6 @@ import { joined } from '../../../../common/text/wording.ts';
 import type { Services } from '../../../services.ts';
 import { displayNameOf } from '../../../tools/chat-context.ts';
 import { defineTool } from '../../../tools/define-tool.ts';
-import { refuseAgentNames } from '../../../tools/resolve-members.ts';
 import type { ToolContext } from '../../../tools/tool-context.ts';
 import { reversibleEffect } from '../../../tools/tool-effect.ts';
 import { effortField, filledText } from '../../../tools/tool-fields.ts';
@@ -92,6 +91,7 @@ export const createAgentTool = defineTool({
   description:
     'Hires one agent or a whole team, from a template or a role. Each reports to me unless managerId says otherwise; a head from template "head" stands beside me and reports to the person. A new colleague\'s context starts here, so this is where I name the model and effort of its work; without a model its kind settles one (an agent that leads runs on the frontier tier, one that executes on the strong tier, as the person\'s model choice shifts them).',
   fields: { ...hireFields, agents: teamField },
+  agentArgs: ['managerId'],
   category: 'agents',
   does: 'changes',
   shows: 'theirs',
@@ -105,7 +105,6 @@ export const createAgentTool = defineTool({
     if (agents && Object.values(single).some(isGiven))
       return 'Give either one hire in the top-level fields or a team in "agents", not both.';
     for (const hire of agents ?? [single]) {
-      refuseAgentNames(context, { managerId: hire.managerId });
       if (hire.managerId && !canHaveReports(context.services, hire.managerId)) throwNotFound('Manager');
       // The caller's own id says no more than leaving it out.
       const isForOthers = hire.managerId && ![humanId, context.agent.id].includes(hire.managerId);
@@ -143,13 +142,13 @@ export const archiveAgentTool = defineTool({
     successorId: is.text().maybe(),
     reason: is.text(300).schema({ minLength: 3 }),
   },
+  agentArgs: ['agentId', 'successorId'],
   category: 'agents',
   does: 'changes',
   shows: 'theirs',
   needs: { gate: 'team', byOt: ['agents.archive'] },
   refusedNow(context, { agentId = '', successorId }) {
     const { services, agent } = context;
-    refuseAgentNames(context, { agentId, successorId });
     if (!isLiveAgentId(services, agentId || agent.id)) throwNotFound('Agent');
     refuseOnCompanyAgent(services, agentId || agent.id);
     if (services.agents.list().length <= 1) return 'The last agent stays.';

@@ -17,7 +17,6 @@ import { voiceTraits } from '../../../models/voices/voice-offers.ts';
 import type { Services } from '../../../services.ts';
 import { displayNameOf } from '../../../tools/chat-context.ts';
 import { defineTool } from '../../../tools/define-tool.ts';
-import { refuseAgentNames } from '../../../tools/resolve-members.ts';
 import { changedList, textChanges, withChanges } from '../../../tools/text-changes.ts';
 import type { ToolContext } from '../../../tools/tool-context.ts';
 import { reversibleEffect, type ToolEffect } from '../../../tools/tool-effect.ts';
@@ -118,6 +117,7 @@ export const updateAgentTool = defineTool({
   description:
     'Changes an agent or myself: name, role, instructions, mode, model, effort, PC, manager. Each agent writes its own SYSTEM.md; to a colleague I say in a chat what I would change.',
   fields: agentUpdateFields,
+  agentArgs: ['agentId', 'managerId'],
   category: 'agents',
   does: 'changes',
   shows: 'theirs',
@@ -127,7 +127,6 @@ export const updateAgentTool = defineTool({
     const refused = refusedToColleagues(context);
     if (refused) return refused;
     const { agents } = context.services;
-    refuseAgentNames(context, { agentId, managerId });
     if (agentId && !agents.get(agentId)) throwNotFound('Agent');
     if (managerId) checkManager(context.services, agentId || context.agent.id, managerId);
     if (spaceId !== undefined) requireActiveSpace(context.services, spaceId);

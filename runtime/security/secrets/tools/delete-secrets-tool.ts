@@ -19,7 +19,10 @@ export const deleteSecretsTool = defineTool({
     route: secretFields.routeFilter,
     all: is.boolean.schema({ enum: [true] }).maybe(),
   },
-  beside: { ids: { only: [] }, route: { only: [] } },
+  beside: {
+    ids: { only: [], why: 'only those are deleted' },
+    route: { only: [], why: 'only that group is deleted' },
+  },
   category: 'delete',
   does: 'changes',
   shows: 'theirs',

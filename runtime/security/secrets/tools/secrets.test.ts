@@ -99,7 +99,9 @@ test("deleting all spares the app's own credentials, and a blank route deletes n
   await services.secrets.save({ id, label: 'Own', kind: 'token', value: 'the-apps-own-key' });
   await json('secrets.generate', { name: 'Shop', username: 'dana' });
   expect((await call('secrets.delete', { route: ' ' })).isError).toBe(true);
-  expect((await call('secrets.delete', { ids: [id], all: true })).text).toContain('With ids I leave out all.');
+  expect((await call('secrets.delete', { ids: [id], all: true })).text).toContain(
+    'With ids I leave out all: only those are deleted.',
+  );
   expect((await json('secrets.delete', { all: true })).removed).toEqual(['Shop']);
   expect(await json('secrets.delete', { ids: [id, 'none'] })).toMatchObject({ removed: ['Own'], notFound: ['none'] });
 });

@@ -61,7 +61,7 @@ async function askPc<Answer>(
   signal: AbortSignal,
 ): Promise<Answer> {
   const { pcs, devices } = services;
-  const name = pcs.store.get(deviceId)?.name ?? 'That PC';
+  const name = pcs.nameOf(deviceId) ?? 'That PC';
   const isOffline = () => pcs.linked().some(({ id }) => id === deviceId) && !devices.isOnline(deviceId);
   const offline = () =>
     new OstrelError('unavailable', `${name} is offline.`, { details: { deviceId, reachable: false } });
@@ -89,7 +89,7 @@ async function takeStored(services: Services, deviceId: string, { ref, item, dat
     const bytes = Buffer.from(data, 'base64');
     return storeUpload(services, () => services.files.put(bytes, asText(file.name)), dayMs);
   }
-  if (!isFileId(file.id)) throwUnavailable(`${pcs.store.get(deviceId)?.name ?? 'That PC'} did not send the file.`);
+  if (!isFileId(file.id)) throwUnavailable(`${pcs.nameOf(deviceId) ?? 'That PC'} did not send the file.`);
   await guardedAsync(log, 'stored file row not taken', async () => {
     const { k, id } = asObject(item);
     const peer = sync.records.peer(deviceId);

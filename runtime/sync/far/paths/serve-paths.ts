@@ -56,10 +56,10 @@ export async function servePath(services: Services, sent: unknown, pc: string, s
 async function gateAgent(services: Services, step: AgentStep): Promise<void> {
   const { op, path, text, pc, agentId, signal } = step;
   const { pcs, security } = services;
-  const pcName = cleanDeviceName(pcs.store.get(pc)?.name) || 'a linked PC';
+  const pcName = cleanDeviceName(pcs.nameOf(pc)) || 'a linked PC';
   const capability = op === 'write' ? 'write' : 'read';
   if (!agentId) {
-    const here = cleanDeviceName(pcs.self()?.name) || 'this PC';
+    const here = cleanDeviceName(pcs.nameOf()) || 'this PC';
     const why = `the call from ${pcName} names no agent (a script): there is nobody the app could ask`;
     const reason = `${permissionLabels[capability]} is closed on ${here} for this file, and ${why}. The person opens the file in Tamsel.`;
     throw new OstrelError('forbidden', reason);

@@ -43,5 +43,5 @@ function newIdFor({ settings, secrets }: Needs, id: string, also: DatedValues = 
 }
 
 function named({ pcs }: Needs, id: string, entry: ConnectionEntry | JsonObject): JsonObject {
-  return { ...entry, name: `${asText(entry.name) || id} (${pcs.self()?.name})` };
+  return { ...entry, name: `${asText(entry.name) || id} (${pcs.nameOf()})` };
 }

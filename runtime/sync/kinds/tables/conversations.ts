@@ -1,7 +1,9 @@
 import { type EachField, jsonList, jsonObject, toJson } from '../../../../common/columns.ts';
 import { isCompanyRoom } from '../../../../common/ids.ts';
 import { asNumber, asObjects, asText, type JsonObject } from '../../../../common/json.ts';
-import type { ChatSettings } from '../../../../common/records/conversation.ts';
+import type { ChatSettings, Conversation } from '../../../../common/records/conversation.ts';
+import { quoted } from '../../../../common/text/wording.ts';
+import { guarded } from '../../../../machine/log/log.ts';
 import { markCompanyRoom } from '../../../org/chats/company-room-settings.ts';
 import { removeLikeElsewhere } from '../../../org/chats/remove-in-steps.ts';
 import { seeToLeftElsewhere } from '../../../org/taken-away/left-chat.ts';
@@ -9,6 +11,8 @@ import type { Services } from '../../../services.ts';
 import { ConversationStore } from '../../../storage/chats/conversation-store.ts';
 import type { Database } from '../../../storage/database.ts';
 import { SyncUnits } from '../../../storage/sync-units/sync-units.ts';
+import { chatTitleOf } from '../../../visibility/chat-title-of.ts';
+import { lineReceipts } from '../../line-receipts.ts';
 import { announceChat } from './announce-record.ts';
 import { placeBeforeFirst } from './earlier-lines.ts';
 import type { TableRules } from './table-kind.ts';
@@ -60,9 +64,36 @@ export function conversationRules(services: Services): TableRules {
         db.run("UPDATE conversations SET settings = json_remove(settings, '$.parentId') WHERE id = ?", [subChatId]);
         services.chats.emitConversation(subChatId);
       }
+      guarded(services.log, 'lines that nobody read not told of', () => tellUnread(services, chat), { id });
       removeLikeElsewhere(services, chat);
     },
   };
+}
+
+const linesLookedAt = 50;
+
+/** What this PC's person wrote last had reached nobody when the chat was deleted on another PC: it goes with the chat. */
+function tellUnread(services: Services, chat: Conversation): void {
+  const { chats, pcs, notifications } = services;
+  const person = pcs.person();
+  if (!chats.members(chat.id).some(({ memberId }) => memberId !== person)) return;
+  const lines = chats.messages(chat.id, { limit: linesLookedAt }).filter(({ kind }) => kind === 'text');
+  const last = lines.slice(lines.findLastIndex(({ authorId }) => authorId !== person) + 1);
+  const receipts = lineReceipts(
+    services,
+    chat.id,
+    last.map(({ id }) => id),
+  );
+  const unread = last.filter(({ id }) => receipts[id]?.members.every((memberId) => memberId === person));
+  if (unread.length === 0) return;
+  const [title, words] = [
+    quoted(chatTitleOf(services, chat.id, person), 60),
+    unread.map(({ body }) => body).join('\n'),
+  ];
+  notifications.notify(
+    { person },
+    { kind: 'todo', title: 'Not read: what you wrote last', body: `${title} was deleted before it arrived. ${words}` },
+  );
 }
 
 export interface MemberMoves {

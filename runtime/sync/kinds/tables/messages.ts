@@ -2,10 +2,11 @@ import { callRecordOf } from '../../../../common/chats/call-lines.ts';
 import { changedLineOf } from '../../../../common/chats/line-rules.ts';
 import { toJson } from '../../../../common/columns.ts';
 import { humanId, systemId } from '../../../../common/ids.ts';
-import { asText } from '../../../../common/json.ts';
+import { asText, type JsonObject } from '../../../../common/json.ts';
 import { type Message, messageFromRow } from '../../../../common/records/message.ts';
 import { guarded } from '../../../../machine/log/log.ts';
 import { messageFileIds, reclaimFiles } from '../../../org/chats/files/line-files.ts';
+import { postEditNote } from '../../../org/chats/lines/post-status-line.ts';
 import { deleteLine } from '../../../org/chats/lines/remove-line.ts';
 import { MessageStore } from '../../../org/chats/stores/message-store.ts';
 import type { Services } from '../../../services.ts';
@@ -24,6 +25,12 @@ import type { InsertWhole } from './table-columns.ts';
 import type { Incoming, TableRules } from './table-kind.ts';
 
 const maxUntold = 100;
+
+/** A planned line that two PCs sent while apart, after its text was changed on one of them. */
+function isSentApart(line: Message, before: Message): boolean {
+  const isPlanned = before.meta.scheduleId !== undefined && before.state === 'final';
+  return isPlanned && line.body !== before.body && line.editedAt === before.editedAt;
+}
 
 /** Each PC numbers a chat's lines as they come to it. */
 export function messageRules(services: Services): TableRules {
@@ -54,8 +61,9 @@ export function messageRules(services: Services): TableRules {
   }
 
   /** A line that was written out of sight stands where it was finished, after what was said meanwhile. */
-  function change(line: Message, before: Message, { state, store, arrival }: Incoming): void {
+  function change(line: Message, before: Message, { state, store, arrival }: Incoming): 'merged' | undefined {
     const { id, conversationId: chatId, authorId, silent } = line;
+    if (isSentApart(line, before)) return tellSentApart(line, before, state, store);
     const isFinished = line.state !== before.state && line.state !== 'streaming';
     const wasUnseen = before.state === 'streaming' && before.silent;
     if (isFinished && (wasUnseen || lines.postedAfter(chatId, id, before.seq))) {
@@ -67,9 +75,23 @@ export function messageRules(services: Services): TableRules {
     db.beforeCommit(() => lines.index(line));
     if (isFinished && before.state === 'streaming' && line.state === 'final' && line.body.trim())
       db.afterCommit(() => deliverFinished(id, arrival));
-    if (before.state !== 'final' || before.body === line.body) return;
+    if (before.state !== 'final' || before.body === line.body) return undefined;
     tellTurns(before, authorId);
     db.afterCommit(() => services.delivery.namedAnew(line, before, !arrival.personId));
+    return undefined;
+  }
+
+  /** Whoever has read the words that were sent here hears that others stand now, as after an edit. */
+  function tellSentApart(line: Message, before: Message, state: JsonObject, store: Incoming['store']): 'merged' {
+    const edited = { ...line, seq: before.seq, editedAt: clock.now() };
+    store({ ...state, edited_at: edited.editedAt });
+    db.beforeCommit(() => lines.index(edited));
+    db.afterCommit(() => {
+      services.delivery.namedAnew(edited, before);
+      const tell = () => postEditNote(services, edited, 'edited', line.authorId);
+      guarded(services.log, 'changed line not told of', tell, { messageId: line.id });
+    });
+    return 'merged';
   }
 
   function deliverFinished(id: string, arrival: Arrival): void {
@@ -107,8 +129,7 @@ export function messageRules(services: Services): TableRules {
       const [came, here] = [callRecordOf(line), callRecordOf(before)];
       const call = came && here && joinRecords(here, came, services.pcs);
       if (!call || canonicalHash(call) === canonicalHash(came)) {
-        change(line, before, incoming);
-        return undefined;
+        return change(line, before, incoming);
       }
       const joined = { ...line, meta: { ...line.meta, call } };
       change(joined, before, { ...incoming, state: { ...incoming.state, meta: toJson(joined.meta) } });

@@ -15,6 +15,7 @@ import { externalAgentAuth } from '../../../org/external/external-agent-auth.ts'
 import { ensureTaskRoom } from '../../../org/task-rooms/task-room.ts';
 import type { Services } from '../../../services.ts';
 import { quickTask } from '../../../tasks/quick-add/quick-task.ts';
+import { fireSchedule } from '../../../tasks/schedules/fire-schedule.ts';
 import { giveTask } from '../../../tasks/work/giving/give-task.ts';
 import { wakeFromWire, wakeToWire } from '../../moves/wake-wire.ts';
 import { twoOpenPcs } from './two-open-pcs.test-support.ts';
@@ -366,4 +367,39 @@ test('a typed task that is sent again to another PC, because its answer was lost
   const { task } = quickTask(home, line, humanId);
   await meet();
   expect(quickTask(laptop, line, humanId).task.id).toBe(task.id);
+});
+
+test('a planned message that both PCs sent while apart, one with other words, is told as changed', async () => {
+  const { home, laptop, meet } = await twoOpenPcs();
+  const mara = home.agents.create({ name: 'Mara', createdBy: humanId }).id;
+  const conversationId = home.chats.create({ title: 'Launch', agentIds: [mara], createdBy: humanId }).id;
+  const plannedAt = home.clock.now() + hourMs;
+  const planned = { kind: 'message', title: 'Order a cake', spec: { at: plannedAt }, conversationId } as const;
+  const { id } = home.scheduler.create({ ...planned, ownerId: humanId });
+  await meet();
+  laptop.scheduler.update(id, { payload: { body: 'Order a pie' } });
+  for (const pc of [home, laptop]) {
+    for (const { clock } of [home, laptop]) clock.advance(hourMs);
+    fireSchedule(pc, pc.scheduler.require(id), plannedAt);
+  }
+  await meet();
+  await meet();
+  for (const { chats } of [home, laptop]) {
+    const bodies = chats.messages(conversationId).map(({ body }) => body);
+    expect(bodies.sort()).toEqual([
+      expect.stringMatching(/^Message #\d was edited$/),
+      'Order a pie',
+      'Scheduled · a message',
+    ]);
+  }
+});
+
+test('what a colleague brings to one PC counts on the others, too', async () => {
+  const { home, laptop, meet } = await twoOpenPcs();
+  const ann = home.people.save({ name: 'Ann' }).id;
+  await meet();
+  home.tasks.create({ title: 'Buy milk', createdBy: ann, assigneeKind: 'human', assigneeId: ann });
+  await meet();
+  const counts = [home, laptop].map(({ kv }) => kv.get('people.brought', `${ann}/tasks`));
+  expect(counts).toMatchObject([{ count: 1 }, { count: 1 }]);
 });

@@ -3,6 +3,7 @@ import { guarded } from '../../../../machine/log/log.ts';
 import type { Services } from '../../../services.ts';
 import { ConversationStore } from '../../../storage/chats/conversation-store.ts';
 import type { Database, SqlValue } from '../../../storage/database.ts';
+import { countBrought } from '../../members/piles.ts';
 import { PartMerge } from '../../parts/part-merge.ts';
 import {
   type NamingColumn,
@@ -139,6 +140,7 @@ export function tableKind(services: Services, table: RecordTable, rules: TableRu
     emit: (id, arrival, existed, state) => {
       if (existed || !arrival.first || !state || !rules.history?.(state))
         announceRecord(services, table, id, { arrival, existed });
+      if (state && !existed && !arrival.first && arrival.personId === undefined) countBrought(services, table, state);
     },
     settle: (id) => {
       waiting.settle(table, id);

@@ -10,6 +10,7 @@ import { maxSteps, type StepInput, storeSteps } from '../../../../common/tasks/s
 import { assigneeOf, assignerOf, waitsOnTasks } from '../../../../common/tasks/task-state.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
 import { newRecordId } from '../../../numbers/new-record-id.ts';
+import { hideQuotedNote } from '../../../org/task-rooms/quotes.ts';
 import { taskSpaceOf } from '../../../org/task-rooms/task-room.ts';
 import type { Services } from '../../../services.ts';
 import { personZone } from '../../../storage/person-zone.ts';
@@ -50,9 +51,11 @@ export function createTask(services: Services, input: NewTask, options: CreateOp
   return services.db.tx(() => {
     tasks.repo.insert(task, clientId);
     if (quest?.kind === 'todo') tasks.mutate(quest.id, (draft) => setFields(draft, { kind: 'quest' }));
-    const view = tasks.emit(task);
+    hideQuotedNote(services, task.id);
+    const made = tasks.require(task.id);
+    const view = tasks.emit(made);
     tasks.emitStored(quest?.id);
-    tellCreated(services, task);
+    tellCreated(services, made);
     return view;
   });
 }
@@ -122,7 +125,10 @@ type Placing = 'parentId' | 'assigneeKind' | 'assigneeId' | 'assignedBy' | 'spac
 /** A wait as a caller gives it; its start is the service's to set. */
 export type NewWait = Omit<WaitingOn, 'since'>;
 
-export interface NewTask extends Plain, Partial<Pick<Task, Content | Placing>>, Pick<TaskLedger, 'plan' | 'behind'> {
+export interface NewTask
+  extends Plain,
+    Partial<Pick<Task, Content | Placing>>,
+    Pick<TaskLedger, 'plan' | 'behind' | 'quoted'> {
   title: string;
   createdBy: string;
   /** Which task's words it repeats, and whose those are. */
@@ -156,11 +162,11 @@ function newLedger(
   kind: AssigneeKind,
   now: number,
 ): TaskLedger {
-  const { checklist, repeats } = input;
+  const { checklist, repeats, quoted } = input;
   const { item, again } = repeats ?? {};
   const { askedIn, askedFor } = options;
   const team = (kind === 'team' && options.team?.trim()) || undefined;
-  const ledger = dropUndefined<TaskLedger>({ movedAt: now, item, again, team, askedIn, askedFor });
+  const ledger = dropUndefined<TaskLedger>({ movedAt: now, item, again, team, askedIn, askedFor, quoted });
   const behind = [...new Set([...(input.behind ?? []), ...(repeats?.behind ?? []), ...colleaguesNow()])];
   if (behind.length > 0) ledger.behind = behind;
   const giver = input.assignedBy ?? input.createdBy;

@@ -5,6 +5,7 @@ import type { Task, TaskView } from '../../../../common/records/task.ts';
 import { recordChange } from '../../../../common/tasks/changes.ts';
 import { isClosedStatus, isPaused } from '../../../../common/tasks/task-state.ts';
 import { seeToReached } from '../../../org/taken-back/what-goes-back.ts';
+import { hideQuotedNote } from '../../../org/task-rooms/quotes.ts';
 import type { Services } from '../../../services.ts';
 import { personZone } from '../../../storage/person-zone.ts';
 import { keepValues } from '../../../tools/pipeline/keep-values.ts';
@@ -40,7 +41,10 @@ export function updateTask(services: Services, before: Task, given: TaskPatch, b
   };
   const after = services.tasks.mutate(before.id, edit, rev);
   services.tasks.emit(after);
-  if (after.parentId !== before.parentId) seeToReached(services, 'work', { before });
+  if (after.parentId !== before.parentId) {
+    hideQuotedNote(services, after.id);
+    seeToReached(services, 'work', { before });
+  }
   tellChanged(services, before, after, by);
   return services.tasks.requireView(before.id);
 }

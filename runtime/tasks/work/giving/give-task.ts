@@ -17,7 +17,7 @@ import {
 } from '../../../../common/tasks/task-state.ts';
 import { presentTexts } from '../../../../common/text/present-texts.ts';
 import { seeToReached } from '../../../org/taken-back/what-goes-back.ts';
-import { notesFor } from '../../../org/task-rooms/quotes.ts';
+import { hideQuotedNote } from '../../../org/task-rooms/quotes.ts';
 import type { Services } from '../../../services.ts';
 import { isHumanMemberId, isLiveAgentId } from '../../../visibility/member-ids.ts';
 import { memberDisplayName } from '../../../visibility/member-names.ts';
@@ -66,16 +66,10 @@ export function giveTask(
   options: GiveOptions = {},
 ): TaskView {
   return services.db.tx(() => {
-    if (isPersonId(target.id)) hideQuote(services, id, target.id ?? '');
+    // Before the change of hands, whose record would keep the words for its undoing.
+    hideQuotedNote(services, id, [target.id ?? humanId]);
     return handOver(services, id, target, by, options);
   });
-}
-
-/** Before the change of hands, whose record would keep the words for its undoing. */
-function hideQuote(services: Services, id: string, personId: string): void {
-  const task = services.tasks.require(id);
-  const notes = notesFor(services, task, personId);
-  if (notes !== task.notes) services.tasks.mutate(id, (one) => void (one.notes = notes));
 }
 
 function handOver(services: Services, id: string, target: WorkTarget, by: string, options: GiveOptions): TaskView {

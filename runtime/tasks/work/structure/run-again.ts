@@ -23,6 +23,7 @@ export async function runAgain(services: Services, taskId: string, by: string, t
     title: title?.trim() || old.title,
     kind: old.kind,
     files: old.files,
+    quoted: old.ledger.quoted,
     createdBy: by,
     repeats: { again: old.id, ...repeatedWords(services, old, by) },
     ...privacyOf(services, old),

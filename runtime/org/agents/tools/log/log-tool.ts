@@ -112,9 +112,7 @@ function readBefore(services: Services, text: string): number | string {
 /** Of a turn on another PC, this one holds at most a few steps. */
 function elsewhereText({ pcs }: Services, agentId: string): string {
   const pcId = pcs.agentElsewhere(agentId);
-  return pcId === undefined
-    ? ''
-    : ` (It works on ${pcs.store.get(pcId)?.name ?? 'another PC'}, which has its newer turns.)`;
+  return pcId === undefined ? '' : ` (It works on ${pcs.nameOf(pcId) ?? 'another PC'}, which has its newer turns.)`;
 }
 
 /** What models, apps and purchases cost today and yesterday, for whoever is asked about it. */
