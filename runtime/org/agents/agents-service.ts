@@ -226,26 +226,25 @@ export class AgentsService {
   }
 
   #put(agent: Agent): Agent {
-    const { db, bus } = this.services;
+    const { db, bus, log } = this.services;
     const before = this.get(agent.id);
     this.#store.save(agent);
     const saved = this.require(agent.id);
-    if (before && before.role !== saved.role) db.afterCommit(() => this.#nameNewRole(saved, before.role));
+    if (before && before.role !== saved.role) {
+      const follow = () => this.#nameNewRole(saved, before.role);
+      db.afterCommit(() => guarded(log, 'new role not in the instructions', follow, { agentId: agent.id }));
+    }
     db.afterCommit(() => bus.emit('agent.upserted', saved));
     return saved;
   }
 
   /** Its instructions name the role that it was hired for. */
   #nameNewRole(agent: Agent, oldRole: string): void {
-    const { agentCore, log } = this.services;
-    const [before, after] = [oldRole, agent.role].map((role) => roleSection(this.services, { ...agent, role }));
-    const text = this.instructions(agent.id).forOwnerAlone();
-    if (!before || !after || !text.includes(before)) return;
-    guarded(log, 'new role not in the instructions', () =>
-      agentCore.write(
-        agent.id,
-        text.replace(before, () => after),
-      ),
+    const [before = '', after = ''] = [oldRole, agent.role].map((role) =>
+      roleSection(this.services, { ...agent, role }),
     );
+    const text = this.instructions(agent.id).forOwnerAlone();
+    const replaced = before && after ? text.replace(before, () => after) : text;
+    if (replaced !== text) this.services.agentCore.write(agent.id, replaced);
   }
 }
