@@ -74,8 +74,8 @@ export const ownFreely: Way = { sent: 'alone', whose: 'person' };
 export const sharedFreely: Way = { sent: 'alone', whose: 'company' };
 
 /** They get it, too. But a PC in Secure mode takes no loosened brake from others: there, an agent may have set it without asking. */
-export function sharedUnless(on: Brake['on'], loosens: Loosens): Way {
-  return { sent: 'alone', whose: 'company', brake: { on, loosens } };
+export function sharedUnless(on: Brake['on'], loosens: Loosens) {
+  return { sent: 'alone', whose: 'company', brake: { on, loosens } } satisfies Way;
 }
 
 // The same in one piece with others of their section, as earlier versions read them. For no new setting.
@@ -85,7 +85,7 @@ export const ownTogether: Way = { sent: 'with its section', whose: 'person' };
 export const togetherFreely: Way = { sent: 'with its section', whose: 'company' };
 
 export function togetherUnless(on: Brake['on'], loosens: Loosens): Way {
-  return { sent: 'with its section', whose: 'company', brake: { on, loosens } };
+  return { ...sharedUnless(on, loosens), sent: 'with its section' };
 }
 
 /** A check that stores the value as it is. */

@@ -10,7 +10,12 @@ import {
   loosenedBrake,
   type SectionDefinition,
 } from '../../../storage/settings/registry/definitions.ts';
-import { buildDefaults, sectionDefinition, settingsRegistry } from '../../../storage/settings/registry/registry.ts';
+import {
+  buildDefaults,
+  ownSettings,
+  sectionDefinition,
+  settingsRegistry,
+} from '../../../storage/settings/registry/registry.ts';
 import { validateSettings } from '../../../storage/settings/validate-settings.ts';
 import { canonicalHash } from '../../../storage/sync-units/canonical-hash.ts';
 import {
@@ -379,10 +384,6 @@ function unitsAt(person: string): Units {
 /** Versions before 0.3.60 keep and pass on what they do not know. */
 function ownUnitKey(section: SettingsSection, person: string): string {
   return `${section}Of.${person}`;
-}
-
-function ownSettings({ keys }: SectionDefinition): string[] {
-  return keys.flatMap(({ key, way }) => (way.sent !== 'nowhere' && way.whose === 'person' ? key : []));
 }
 
 function unitsOf({ key: section, free, keys }: SectionDefinition): SettingsUnit[] {
