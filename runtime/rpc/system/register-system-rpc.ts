@@ -28,7 +28,7 @@ import { readTheme } from '../../storage/custom/theme.ts';
 import { installBuild } from '../../storage/installs/install-build.ts';
 import {
   buildDefaults,
-  ownSettings,
+  ownSettingsIn,
   sectionDefinition,
   settingsRegistry,
 } from '../../storage/settings/registry/registry.ts';
@@ -209,7 +209,7 @@ async function updateOtherPc(services: Services, deviceId: string): Promise<Upda
 /** Here it would become that of whoever sits at this PC. */
 function refuseOthersOwn({ people }: Services, id: string, patch: JsonObject): void {
   const own = settingsRegistry.flatMap((section) =>
-    ownSettings(section).flatMap((key) => (key in asObject(patch[section.key]) ? `${section.key}.${key}` : [])),
+    ownSettingsIn(section.key).flatMap((key) => (key in asObject(patch[section.key]) ? `${section.key}.${key}` : [])),
   );
   if (own.length === 0) return;
   const text = `Each who leads the company has their own ${own.join(', ')}: ${people.nameOf(id) ?? 'this person'} sets that at their own PC.`;

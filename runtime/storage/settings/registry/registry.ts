@@ -53,8 +53,10 @@ export function isSettingsSection(name: string): name is SettingsSection {
 }
 
 /** Those that each who leads the company has for themselves. */
-export function ownSettings({ keys }: SectionDefinition): string[] {
-  return keys.flatMap(({ key, way }) => (way.sent !== 'nowhere' && way.whose === 'person' ? key : []));
+export function ownSettingsIn(section: SettingsSection): string[] {
+  return sections[section].keys.flatMap(({ key, way }) =>
+    way.sent !== 'nowhere' && way.whose === 'person' ? key : [],
+  );
 }
 
 /** The keys of `object` that the section does not define; a free section takes any. */

@@ -45,3 +45,22 @@ test('what a partner has for themselves changes nothing for the owner, and each 
     expect(pc.settings.get().profile.company).toBe('Acme');
   }
 });
+
+test('a partner who followed the owner until now keeps what that was, and their PC still knows it as the owner’s', async () => {
+  const { home, laptop, meet } = await twoPcs(({ settings }) => settings.update({ day: { workStart: '07:00' } }));
+  await meet();
+  laptop.kv.delete('sync', 'settings divided for');
+  sitsAt(laptop, ann);
+  // As the app starts.
+  const kind = laptop.sync.records.kind('settings');
+  await kind?.keys();
+  expect(hoursOf(laptop, ann)[0]).toBe('07:00');
+  laptop.clock.advance(3_600_000);
+  laptop.settings.update({ day: { workStart: '10:00' } });
+  expect(await meet()).toEqual([]);
+  for (const pc of [home, laptop]) expect([humanId, ann].map((id) => hoursOf(pc, id)[0])).toEqual(['07:00', '10:00']);
+
+  // She leads another company from now on.
+  sitsAt(laptop, 'per_other0000');
+  expect(await kind?.read('day')).toEqual({ value: {}, at: {} });
+});

@@ -12,7 +12,7 @@ import {
 } from '../../../storage/settings/registry/definitions.ts';
 import {
   buildDefaults,
-  ownSettings,
+  ownSettingsIn,
   sectionDefinition,
   settingsRegistry,
 } from '../../../storage/settings/registry/registry.ts';
@@ -38,7 +38,8 @@ const maxHeldLength = 262_144;
 const whole = '';
 
 const heldNamespace = 'sync.settings';
-const dividedFor = ['sync', 'settings divided for'] as const;
+/** Whose settings this PC last told apart from the company's. Nobody's: it has followed the owner's since before version 0.3.60. */
+export const settingsDividedFor = ['sync', 'settings divided for'] as const;
 
 type Units = ReadonlyMap<string, SettingsUnit>;
 
@@ -74,23 +75,24 @@ export class SettingsKind implements RecordKind {
     return this.#divided.units;
   }
 
-  /** A partner's own settings are no news of the company's. */
+  /** What a partner has for themselves is no news of the company's. */
   #divide({ person, units }: { person: string; units: Units }): void {
     const { kv, clock } = this.services;
-    const before = kv.get<string>(...dividedFor);
+    const before = kv.get<string>(...settingsDividedFor);
     if (before === person) return;
-    for (const [key, unit] of units) {
-      const all = Object.entries(this.#times.own(ownersUnits.get(key) ?? unit));
-      const [theirs, rest] = [false, true].map((stays) =>
-        all.filter(([name]) => unit.holds(settingOf(name)) === stays),
-      );
-      if (theirs?.length === 0) continue;
-      this.#times.note(unit, Object.fromEntries(rest ?? []));
-      // Until version 0.3.60, partners followed the owner's. Else these are what this PC's person had before they joined.
-      if (!before) this.#times.hold(key, { ...Object.fromEntries(theirs ?? []), ...this.#times.held(key) });
+    for (const [key, owners] of ownersUnits) {
+      const unit = units.get(key);
+      if (!unit || ownSettingsIn(owners.section).length === 0) continue;
+      // They led another company, whose owner's settings are held here.
+      if (before && before !== humanId) this.#times.forget(key);
+      const all = Object.entries(this.#times.own(owners));
+      const goesOn = ([name]: [string, Dated]) => unit.holds(settingOf(name));
+      this.#times.note(unit, Object.fromEntries(all.filter(goesOn)));
+      const left = all.filter((setting) => !goesOn(setting));
+      if (!before) this.#times.hold(key, { ...Object.fromEntries(left), ...this.#times.held(key) });
     }
     for (const unit of units.values()) if (!this.#times.isNoted(unit)) this.#times.note(unit);
-    kv.set(...dividedFor, person, clock.now());
+    kv.set(...settingsDividedFor, person, clock.now());
   }
 
   keys(): string[] {
@@ -238,7 +240,7 @@ export function settingsOf(
 
 function withOwn(settings: Settings, valuesIn: (section: SettingsSection) => JsonObject | undefined): Settings {
   const patch = settingsRegistry.flatMap((definition) => {
-    const [own, values] = [ownSettings(definition), valuesIn(definition.key)];
+    const [own, values] = [ownSettingsIn(definition.key), valuesIn(definition.key)];
     if (!values || own.length === 0) return [];
     return [[definition.key, Object.fromEntries(own.map((name) => [name, ownValue(values, name) ?? null]))]];
   });
@@ -289,6 +291,11 @@ class SettingTimes {
 
   held(key: string): DatedValues {
     return this.services.kv.get<DatedValues>(heldNamespace, key) ?? {};
+  }
+
+  forget(key: string): void {
+    this.#times.forget(key);
+    this.hold(key, {});
   }
 
   hold(key: string, held: DatedValues): void {
@@ -367,7 +374,7 @@ interface SettingsUnit {
 /** At the PCs of a partner, the company's lack what each has for themselves; theirs has units of its own. */
 function unitsAt(person: string): Units {
   const units = settingsRegistry.flatMap((definition) => {
-    const own = ownSettings(definition);
+    const own = ownSettingsIn(definition.key);
     if (person === humanId || own.length === 0) return unitsOf(definition);
     const section = definition.key;
     return [
