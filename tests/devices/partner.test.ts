@@ -56,9 +56,14 @@ test('two people who lead a company stay two, each with a PC that holds all of i
     ['07:00', '20:00', undefined],
     ['10:00', '16:00', '21:00'],
   ]);
-  const from = Date.parse('2030-05-06T00:00:00Z');
-  console.log(JSON.stringify(await home.call('calendar.person', { id: ann, from, to: from + 86_400_000 })));
-  console.log(JSON.stringify(await anns.call('calendar.person', { id: 'owner', from, to: from + 86_400_000 })));
+  // Each one's PC tells the other's of its own calendar.
+  const from = Date.now();
+  const inCalendarOf = async (pc: RuntimeProcess, id: string) =>
+    (await pc.call('calendar.person', { id, from, to: from + 86_400_000 })).entries.map(({ startAt }) => startAt);
+  const [hers, danas] = [from + 3_600_000, from + 7_200_000];
+  await anns.call('calendar.add', { text: 'Dentist', startAt: hers, endAt: hers + 60_000, kind: 'event' });
+  await home.call('calendar.add', { text: 'Lunch', startAt: danas, endAt: danas + 60_000, kind: 'event' });
+  expect([await inCalendarOf(home, ann), await inCalendarOf(anns, 'owner')]).toEqual([[hers], [danas]]);
 
   // What was hers stays so, everywhere.
   await expect.poll(() => linesIn(home, 'Plan'), poll).toEqual([`${ann}: Mine from before`]);
