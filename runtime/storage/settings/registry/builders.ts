@@ -80,11 +80,11 @@ export function sharedUnless(on: Brake['on'], loosens: Loosens) {
 
 // The same in one piece with others of their section, as earlier versions read them. For no new setting.
 
-export const ownTogether: Way = { sent: 'with its section', whose: 'person' };
+export const ownAsBefore: Way = { sent: 'with its section', whose: 'person' };
 
-export const togetherFreely: Way = { sent: 'with its section', whose: 'company' };
+export const asBeforeFreely: Way = { sent: 'with its section', whose: 'company' };
 
-export function togetherUnless(on: Brake['on'], loosens: Loosens): Way {
+export function asBeforeUnless(on: Brake['on'], loosens: Loosens): Way {
   return { ...sharedUnless(on, loosens), sent: 'with its section' };
 }
 

@@ -6,7 +6,7 @@ import {
   optionalNotices,
   optionalWords,
 } from '../../../../common/notice-kinds.ts';
-import { alsoOverHttp, expecting, hours, isOneOf, ownFreely, ownTogether, section, toggle } from './builders.ts';
+import { alsoOverHttp, expecting, hours, isOneOf, ownAsBefore, ownFreely, section, toggle } from './builders.ts';
 
 const meanings = Object.entries(optionalNotices).flatMap(([kind, { meaning }]) =>
   isOneOf(listedKinds)(kind) ? `${kind} = ${meaning}` : [],
@@ -17,12 +17,12 @@ export const notifications = section({
   title: 'Notifications – what reaches you outside the app',
   notes: ['To-dos for you, blockers and important messages always arrive, whatever is set here.'],
   keys: alsoOverHttp([
-    toggle('enabled', ownTogether, 'Also notify you of replies and finished work, as far as pushFor lists them', true),
-    toggle('sound', ownTogether, 'Play a sound with a notification', true),
+    toggle('enabled', ownAsBefore, 'Also notify you of replies and finished work, as far as pushFor lists them', true),
+    toggle('sound', ownAsBefore, 'Play a sound with a notification', true),
     toggle('computerUse', ownFreely, 'Show a line in the app while an agent uses this PC', true),
     {
       key: 'pushFor',
-      way: ownTogether,
+      way: ownAsBefore,
       about: `What you are notified of; ${meanings.join(', ')}`,
       type: 'array',
       grows: false,
@@ -38,7 +38,7 @@ export const notifications = section({
     ),
     hours(
       'quietHours',
-      ownTogether,
+      ownAsBefore,
       `Hours in which ${optionalWords} do not notify you; they may run over midnight`,
       'no quiet hours',
     ),

@@ -11,8 +11,8 @@ import {
   isLine,
   list,
   matches,
+  ownAsBefore,
   ownFreely,
-  ownTogether,
   section,
   staysFreely,
   toggle,
@@ -26,7 +26,7 @@ export const preferences = section({
     ...alsoOverHttp([
       choice(
         'theme',
-        ownTogether,
+        ownAsBefore,
         'The colours of the app; system = light or dark as your device is',
         themes,
         defaults.theme,
@@ -50,15 +50,15 @@ export const preferences = section({
       }),
       toggle(
         'enterSends',
-        ownTogether,
+        ownAsBefore,
         'Enter sends your message; false = Enter starts a new line',
         defaults.enterSends,
       ),
     ]),
-    toggle('openAtLogin', ownTogether, 'Start Tamsel when you sign in to this PC', defaults.openAtLogin),
+    toggle('openAtLogin', ownAsBefore, 'Start Tamsel when you sign in to this PC', defaults.openAtLogin),
     toggle(
       'autoDownloadUpdates',
-      ownTogether,
+      ownAsBefore,
       'Download new versions of Tamsel without asking',
       defaults.autoDownloadUpdates,
     ),
