@@ -1,6 +1,5 @@
 import { dropUndefined, type EachField } from '../../../common/columns.ts';
 import type { HostNotice } from '../../../common/desktop/host-adapter.ts';
-import { humanId } from '../../../common/ids.ts';
 import { noticeKinds, pushAllowed, toastAllowed } from '../../../common/notice-kinds.ts';
 import {
   type Hearer,
@@ -16,7 +15,9 @@ import { inTimeWindow } from '../../../common/time/time-window.ts';
 import { type Timers, unrefTimers } from '../../../common/time/timers.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
+import { settingsOf } from '../../sync/kinds/settings/settings-kind.ts';
 import { callingDeviceId, callingPersonId } from '../../visibility/caller.ts';
+import { holdsCompany } from '../../visibility/partner.ts';
 
 const mostAtOnce = 5;
 const windowMs = 5 * minuteMs;
@@ -52,8 +53,8 @@ export class Notifier {
     const own = this.services.pcs.person();
     const personId = hearer === 'this PC' ? own : hearer.person;
     if (personId !== own) {
-      // By their own settings, which are the company's.
-      if (personId === humanId && !notice.unlisted && !this.#isPushed(notice)) return;
+      // Colleagues who lead nothing have no such settings.
+      if (holdsCompany(this.services, personId) && !notice.unlisted && !this.#isPushed(notice, personId)) return;
       this.services.bus.emit('person.notice', { ...notice, personId });
       return;
     }
@@ -110,9 +111,9 @@ export class Notifier {
     return { ...notice, id: crypto.randomUUID(), silent };
   }
 
-  #isPushed({ kind, conversationId }: Notice): boolean {
-    const { clock, settings } = this.services;
-    const { notifications, profile } = settings.get();
+  #isPushed({ kind, conversationId }: Notice, personId = this.services.pcs.person()): boolean {
+    const { clock } = this.services;
+    const { notifications, profile } = settingsOf(this.services, personId);
     const { quietHours } = notifications;
     const isQuiet = quietHours !== undefined && inTimeWindow(clock.now(), profile.timezone, quietHours);
     return pushAllowed(this.#chatSettings(conversationId), kind, { ...notifications, isQuiet });

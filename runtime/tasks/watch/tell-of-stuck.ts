@@ -12,6 +12,7 @@ import { inTimeWindow, usualNight } from '../../../common/time/time-window.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { personZone } from '../../storage/person-zone.ts';
+import { settingsOf } from '../../sync/kinds/settings/settings-kind.ts';
 import { isWorkStopped } from '../../sync/moves/home-pcs.ts';
 import { wordsOfTasks } from '../../turns/input/words-of.ts';
 import { isHumanMemberId, isLiveAgentId } from '../../visibility/member-ids.ts';
@@ -44,7 +45,7 @@ export function tellOfStuck(services: Services): number {
   );
   const idle = idleWork(services.db, now, now - stuckAfterMs.managerTold);
   const { at: toldAt, named } = lastNotice(services, idle);
-  const { quietHours = usualNight } = services.settings.get().notifications;
+  const { quietHours = usualNight } = settingsOf(services, humanId).notifications;
   // A person hears of it as of something that waits for them, which rings at any hour.
   const isTime = !inTimeWindow(now, personZone(services), quietHours) && Math.abs(now - toldAt) >= noticeEveryMs;
   const isToTell = (work: IdleWork) => {
