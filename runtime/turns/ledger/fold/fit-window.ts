@@ -41,19 +41,22 @@ export function fitWindow(services: Services, store: ThreadStore, runId: string,
   fold.hideOldest(room, () => true, 'fold');
 }
 
-/** The newest lines of people, each with the answer before it: a "No" says nothing without its question. */
+/**
+ * The newest lines of people, each with the answer before it: a "No" says nothing without its question. What is planned comes
+ * again by itself.
+ */
 function saidByPeople({ chats }: Services, entries: readonly Entry[], room: number): Set<string> {
   const lines = entries.filter(({ kind }) => kind === 'message' || kind === 'assistant');
   const said = new Set<string>();
   let left = room;
   for (const [index, line] of [...lines.entries()].reverse()) {
-    if (chats.message(refTarget(line, 'msg') ?? '')?.authorKind !== 'human') continue;
+    const message = chats.message(refTarget(line, 'msg') ?? '');
+    if (message?.authorKind !== 'human' || message.meta.scheduleId) continue;
     const before = lines[index - 1];
     const both = before?.kind === 'assistant' ? [before, line] : [line];
-    const tokens = shownTokens(both);
-    if (tokens > left) continue;
-    left -= tokens;
-    for (const { itemId } of both) said.add(itemId);
+    const kept = [both, [line]].find((some) => shownTokens(some) <= left) ?? [];
+    left -= shownTokens(kept);
+    for (const { itemId } of kept) said.add(itemId);
   }
   return said;
 }
