@@ -39,9 +39,7 @@ export async function answerCalendarAsk(services: Services, request: unknown, ca
   // To a partner it is somebody else's calendar, though both keep the company.
   const isTheirs = services.pcs.of(services.pcs.person()).some(({ id }) => id === caller.id);
   // The person's own PCs ask each of them.
-  const answer = isTheirs
-    ? { ...here, connects: connects() }
-    : forOthers(await withOwnPcs(services, here, asked));
+  const answer = isTheirs ? { ...here, connects: connects() } : forOthers(await withOwnPcs(services, here, asked));
   const role = services.pcs.roleOf(caller);
   // An employee's PC hears when its manager is busy, never with what.
   if (op === 'busy' || role === 'employee') return answer;

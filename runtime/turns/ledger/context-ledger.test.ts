@@ -46,14 +46,17 @@ test('what people said stays longer than old work, with the question that it ans
   expect(shownTokens(services.ledger.entries(mara, 'main'))).toBeLessThanOrEqual(6000);
 });
 
-test('neither lines that come each hour nor a long question push out what people said', async () => {
+test.each([
+  ['what is planned for each hour', `meta = '{"scheduleId":"1.1.9"}'`],
+  ['the talk of colleagues', `author_id = 'per_ann00000'`],
+])('%s does not push out what the owner said, nor does the long question before it', async (_, others) => {
   const { services, mara, store, past, answered } = await marasThread();
   answered('Whom do you write to?', `To all of these, and to Paul Kern: ${report}`);
   past('Never write to Paul Kern');
   for (let n = 0; n < 60; n++) {
     services.clock.advance(hourMs);
     const { line } = past('Look at the orders');
-    services.db.run(`UPDATE messages SET meta = '{"scheduleId":"1.1.9"}' WHERE id = ?`, [line.id]);
+    services.db.run(`UPDATE messages SET ${others} WHERE id = ?`, [line.id]);
   }
   past('And now?', report);
   fitWindow(services, store, 'run_next', 4000);
