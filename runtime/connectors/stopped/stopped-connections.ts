@@ -7,7 +7,7 @@ import { dayMs } from '../../../common/time/durations.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import type { FinishInput } from '../../tasks/work/changes/finish-task.ts';
-import type { Connection, ConnectionKind, ConnectionWatch } from './connection-watch.ts';
+import type { Connection, ConnectionKind, ConnectionWatch, ConnectionWork } from './connection-watch.ts';
 
 const namespace = 'connections';
 const lastTryKey = 'last-try';
@@ -127,14 +127,15 @@ export class StoppedConnections {
     const times = (known.times ?? []).filter((at) => now - at < dayMs);
     const wanted = work({ tries: times.length, inVain: inVain === true });
     const assigneeId = wanted.assigneeId ?? pcs.person();
-    // Another of the person's PCs may have told of the same mailbox.
     const about = `connection:${kind}:${id}:`;
     const twin = tasks.repo
       .openAbout(about, systemId)
       .find((task) => task.assigneeKind !== 'human' || [assigneeId, pcs.person()].includes(assigneeOf(task)));
     if (!twin && !known.worked) return;
     const clientId = `${about}${now}:${times.length}`;
-    const { id: taskId } = twin ?? tasks.create({ ...wanted, assigneeId, origin, createdBy: systemId }, { clientId });
+    const notes = namingPc(wanted, pcs);
+    const { id: taskId } =
+      twin ?? tasks.create({ ...wanted, notes, assigneeId, origin, createdBy: systemId }, { clientId });
     this.#keep(kind, id, { ...known, taskId, times: [...times, now], inVain: inVain || undefined });
   }
 
@@ -156,6 +157,12 @@ export class StoppedConnections {
     const next = dropUndefined(known);
     if (!isDeepStrictEqual(next, this.#known(kind, id))) kv.set(namespace, `${kind}:${id}`, next, clock.now());
   }
+}
+
+/** Each of the person's PCs tells of its own connection, and all show what it told. */
+function namingPc({ notes = '' }: ConnectionWork, pcs: Services['pcs']): string {
+  const pc = pcs.own().length > 0 ? (pcs.nameOf() ?? '') : '';
+  return notes.includes(pc) ? notes : `${notes} This is about ${pc}.`;
 }
 
 function endedByAgent(task: Task): boolean {

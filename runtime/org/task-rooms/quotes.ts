@@ -26,8 +26,8 @@ export function hideUnseenQuotes(services: Services, roomId: string, newMemberId
   const people = newMemberIds.filter(isPersonId);
   if (people.length === 0) return;
   const { tasks } = services;
-  for (const { id } of [tasks.repo.get(roomId) ?? [], tasks.repo.children(roomId)].flat())
-    hideQuotedNote(services, id, people);
+  for (const task of [tasks.repo.get(roomId) ?? [], tasks.repo.children(roomId)].flat())
+    if (hideQuotedNote(services, task, people) !== task) tasks.emitStored(task.id);
   for (const line of services.chats.messages(roomId, { limit: searchedLines })) {
     const { status } = line.meta;
     if (!status || !showsQuote(line) || couldSeeQuote(services, people, status.details?.quote)) continue;
@@ -39,23 +39,29 @@ export function hideUnseenQuotes(services: Services, roomId: string, newMemberId
   }
 }
 
-/** A line that a task's notes quote stays where it was said, unless all who are to read the notes can read it there. */
-export function hideQuotedNote(services: Services, taskId: string, readers?: readonly string[]): void {
-  const task = services.tasks.require(taskId);
-  const { ledger, notes } = task;
-  const { quoted } = ledger;
-  if (!quoted) return;
+/**
+ * A line that a task's notes quote stays where it was said, unless all who are to read the notes can read it there. Gives the
+ * task as it is then stored.
+ */
+export function hideQuotedNote(services: Services, task: Task, readers?: readonly string[]): Task {
+  const { quoted } = task.ledger;
+  if (!quoted) return task;
   const line = services.chats.message(quoted.lineId);
   const quote = line && { conversationId: line.conversationId, at: line.createdAt };
   const people = (readers ?? readersOf(services, task)).filter(isPersonId);
-  if (people.length === 0 || (quote && couldSeeQuote(services, people, quote))) return;
+  if (people.length === 0 || (quote && couldSeeQuote(services, people, quote))) return task;
   const words = new Set(quoted.text.split('\n').filter((text) => /^>\s*\S/.test(text)));
   const isTheirs = (block: string) => block.split('\n').some((text) => words.has(text));
-  services.tasks.mutate(taskId, (draft) => {
-    draft.notes = notes.replace(quotation, (block) => (isTheirs(block) ? `${quoteHiddenText}\n` : block)).trimEnd();
+  const hide = (one: { notes?: string | null }) => {
+    if (!one.notes) return;
+    one.notes = one.notes.replace(quotation, (block) => (isTheirs(block) ? `${quoteHiddenText}\n` : block)).trimEnd();
+  };
+  return services.tasks.mutate(task.id, (draft) => {
+    // An undo would bring them back.
+    for (const values of [draft, ...(draft.ledger.changes ?? []).flatMap(({ before, after }) => [before, after])])
+      hide(values);
     delete draft.ledger.quoted;
   });
-  services.tasks.emitStored(taskId);
 }
 
 function readersOf({ chats }: Services, task: Task): string[] {

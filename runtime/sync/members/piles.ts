@@ -3,6 +3,7 @@ import { asText, type JsonObject } from '../../../common/json.ts';
 import type { Pile } from '../../../common/records/pile.ts';
 import type { SyncUnitWire } from '../../../common/records/sync-unit.ts';
 import { mebibyte } from '../../../common/sizes.ts';
+import { dayMs } from '../../../common/time/durations.ts';
 import type { Services } from '../../services.ts';
 import { type Brought, makeRoom, mayBring } from '../../visibility/bring-limit.ts';
 import type { CollectNeeds } from '../kinds/tables/collect.ts';
@@ -64,12 +65,21 @@ const authorColumns = {
   messages: 'author_id',
 } as const satisfies Record<BroughtRecord, string>;
 
-/** What a colleague brought to another PC of the company counts here, too, when it comes from there. */
-export function countBrought(services: Pick<Services, 'kv' | 'clock'>, table: string, state: JsonObject): void {
-  if (!Object.hasOwn(authorColumns, table)) return;
+/**
+ * What a colleague brought to another PC of the company counts here, too, when it comes from there. That of earlier days, which
+ * a PC gets at once after a while off, is long over there.
+ */
+export function countBrought(
+  services: Pick<Services, 'kv' | 'clock'>,
+  table: string,
+  state: JsonObject,
+  at: number,
+): void {
+  if (!Object.hasOwn(authorColumns, table) || services.clock.now() - at >= dayMs) return;
   const kind = table as BroughtRecord;
   const author = asText(state[authorColumns[kind]]);
-  if (isPersonId(author)) makeRoom(services, author, kind, -1);
+  // As far as it would have come in here: the owner may have taken in a whole pile there.
+  if (isPersonId(author)) mayBring(services, author, kind);
 }
 
 /** Another PC of the owner may have taken it in meanwhile. */

@@ -88,7 +88,7 @@ export function messageRules(services: Services): TableRules {
     db.beforeCommit(() => lines.index(edited));
     db.afterCommit(() => {
       services.delivery.namedAnew(edited, before);
-      const tell = () => postEditNote(services, edited, 'edited', line.authorId);
+      const tell = () => postEditNote(services, edited, 'edited', line.authorId, `apart:${line.id}`);
       guarded(services.log, 'changed line not told of', tell, { messageId: line.id });
     });
     return 'merged';
