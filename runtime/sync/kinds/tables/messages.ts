@@ -26,9 +26,12 @@ import type { Incoming, TableRules } from './table-kind.ts';
 
 const maxUntold = 100;
 
-/** A planned line that two PCs sent while apart, after its text was changed on one of them. */
+/**
+ * A person's planned line that two PCs sent while apart, after its text was changed on one of them. In an agent's, each PC
+ * links files to where they lie there.
+ */
 function isSentApart(line: Message, before: Message): boolean {
-  const isPlanned = before.meta.scheduleId !== undefined && before.state === 'final';
+  const isPlanned = before.meta.scheduleId !== undefined && before.state === 'final' && before.authorKind === 'human';
   return isPlanned && line.body !== before.body && line.editedAt === before.editedAt;
 }
 
