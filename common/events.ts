@@ -165,7 +165,8 @@ export interface RuntimeEvents {
   'update.state': Omit<UpdateState, 'ok'>;
   'relay.updated': RelayState;
   'pwa.updated': WebAppState;
-  notify: (Notice & { toast: boolean }) | RingNotice;
+  /** `silent`: it makes no sound, wherever it shows. */
+  notify: (Notice & { toast: boolean; silent?: true }) | RingNotice;
 }
 
 export type EventName = keyof RuntimeEvents;

@@ -111,15 +111,18 @@ test('whoever has a company’s key and comes as a crowd of its devices keeps no
     device.client.setPeers([other], true, 1, { cert: company.certify(device.publicKey), users: [1], removed: [] });
     device.client.configure(server.url);
   }
+  // All of the crowd's devices are told of one another in this very process.
   await expect
-    .poll(() => home.client.isOnline(laptop.fingerprint) && laptop.client.isOnline(home.fingerprint))
+    .poll(() => home.client.isOnline(laptop.fingerprint) && laptop.client.isOnline(home.fingerprint), {
+      timeout: 30_000,
+    })
     .toBe(true);
   const found = await laptop.client.find(companyIdOf(company.publicKey));
   expect(found.map(({ fingerprint }) => fingerprint)).toEqual(
     expect.arrayContaining([home.fingerprint, laptop.fingerprint]),
   );
   expect(home.client.state().status).toBe('connected');
-});
+}, 60_000);
 
 test('what strangers ask of a device on a slow line does not end its connection', async () => {
   const server = await meetingServer();

@@ -17,6 +17,19 @@ export interface PersonChatRow {
   left?: true;
 }
 
+/** What the app itself keeps of a person. All else is changed by `people.save`. */
+type KeptByApp =
+  | 'status'
+  | 'owner'
+  | 'roleSince'
+  | 'asMember'
+  | 'createdAt'
+  | 'updatedAt'
+  | 'joinedAt'
+  | 'revokedAt'
+  | 'devices'
+  | 'fromEmployer';
+
 export const peopleMethods = {
   'people.list': reading<Person[]>().takes('Lists the people of the organisation, the owner first.'),
   'people.save': method<Person>().takesOnly(
@@ -29,7 +42,7 @@ export const peopleMethods = {
       managerId: is.text(128).orNull(),
       scopes: is.object<Partial<Person['scopes']>>().maybe(),
       role: is.oneOf(personRoles).maybe(),
-    },
+    } satisfies Record<Exclude<keyof Person, KeptByApp>, unknown>,
   ),
   'people.revoke': method<Person>().takes(
     "Ends a person's access and hands back their chats, tasks and reports. With it go the devices in `also`.",

@@ -12,6 +12,6 @@ export interface ModelPolicy {
   costMode?: CostMode;
   prefer?: string[];
   avoid?: string[];
-  /** `self`: the agent pinned the model itself. */
+  /** Who set the pin, and when; `self`: the agent did. */
   pinBy?: { name: string; at: number; self?: boolean };
 }

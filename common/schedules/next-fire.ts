@@ -39,7 +39,10 @@ export function firstFire(spec: ScheduleSpec, now: number): number | undefined {
   return spec.at > (spec.until ?? lastInstant) ? undefined : Math.ceil(spec.at);
 }
 
-/** When a to-do comes again: done early it moves past its own time, done late past now. */
+/**
+ * When a to-do comes again: done early it moves past its own time, done late past now. It always does: a rule without a further
+ * time, as one that has ended, gives the next day.
+ */
 export function nextTodoRepeat(spec: ScheduleSpec, at: number | undefined, now: number): number {
   // The rule comes out of a widget, where nobody has checked it.
   const next = validateScheduleSpec(spec) ? undefined : nextFire(spec, Math.max(at ?? now, now));

@@ -1,7 +1,7 @@
 import type { EachField } from '../columns.ts';
 import { defaultSecurity, type SecuritySettings } from '../security/security-settings.ts';
 import type { AiSettings, DaySettings, RetentionDays, Settings } from './settings.ts';
-import { defaultAi, defaultDay, partsAtOnceRange } from './settings.ts';
+import { defaultAi, defaultDay, defaultRetention, partsAtOnceRange } from './settings.ts';
 
 export function aiSettings(settings: Pick<Settings, 'ai'> | undefined): AiSettings {
   const { language, partsAtOnce = defaultAi.partsAtOnce } = settings?.ai ?? {};
@@ -23,5 +23,5 @@ export function daySettings(settings: { day?: Partial<DaySettings> } | undefined
 }
 
 export function retentionSettings(settings: Pick<Settings, 'lifecycle'> | undefined): RetentionDays {
-  return { traceDays: 0, historyDays: 0, ...settings?.lifecycle?.retention };
+  return { ...defaultRetention, ...settings?.lifecycle?.retention };
 }

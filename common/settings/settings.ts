@@ -110,6 +110,8 @@ export interface RetentionDays {
   historyDays: number;
 }
 
+export const defaultRetention: Readonly<RetentionDays> = { traceDays: 0, historyDays: 0 };
+
 interface VoiceSettings {
   ttsVoice?: string;
   realtime: RealtimeUse;

@@ -94,5 +94,5 @@ test('a voice note that could not be heard is transcribed again by a press', asy
     .toContainEqual(expect.objectContaining({ use: 'stt', state: 'ready' }));
   await button('Transcribe again').click();
   await chat.log.getByText('Hello there.').waitFor();
-  expect(await button(/Transcrib/).count()).toBe(0);
+  await expect.poll(() => button(/Transcrib/).count()).toBe(0);
 });

@@ -149,7 +149,7 @@ test('a line is scheduled, and editing it gives the draft back, also after a rel
   await page.getByRole('textbox', { name: /^Scheduled message/ }).fill('Sit-down');
   await page.keyboard.press('Enter');
   await expect.poll(schedules).toMatchObject([{ payload: { body: 'Sit-down' } }]);
-  expect(await chat.field.inputValue()).toBe('Half a thought');
+  await expect.poll(() => chat.field.inputValue()).toBe('Half a thought');
 
   await button('Sit-down options').click();
   await item('Edit').click();

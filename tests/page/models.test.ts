@@ -36,7 +36,7 @@ test.each(screens)('keys, plans and uses can be read and hit: $name', async ({ s
   await button(page, 'Advanced').click();
   await page.getByRole('combobox', { name: 'Work: model' }).waitFor();
   const voice = page.getByRole('combobox', { name: 'Voice conversation: model' });
-  expect(await voice.textContent()).toBe('Supertonic 3');
+  await expect.poll(() => voice.textContent()).toBe('Supertonic 3');
   expect([...(await seriousProblems(page)), ...(screen.hasTouch ? await smallTouchTargets(page) : [])]).toEqual([]);
   expect(await readablePage(page)).not.toContain(model.key);
 

@@ -51,7 +51,7 @@ test('with the PC off the app opens as it was left, and what is written then arr
 
   const offline = await newTab(profile, address);
   await expect.poll(() => offline.settled()).toEqual(['before', 'just before closing']);
-  expect(await offline.field.inputValue()).toBe('half a thought');
+  await expect.poll(() => offline.field.inputValue()).toBe('half a thought');
   await offline.page.getByText(/not reachable · reconnecting by itself · as of /).waitFor();
   await offline.field.press('Enter');
   await offline.page.reload();
@@ -129,7 +129,8 @@ test('a refused line that another tab got back is no rest of what this one had s
   link.mend();
   for (const tab of [chat, second]) await expect.poll(() => tab.field.inputValue()).toBe('one');
   await expect.poll(() => link.answered).toContain('ui.saveDraft');
-  await expect.poll(() => kept(page)).not.toContain('"one"');
+  // Nothing waits to be delivered. A snapshot may well show the draft.
+  await expect.poll(() => kept(page)).not.toContain('"text":"one"');
   const states = () => link.answered.filter((method) => method === 'ui.state').length;
   const before = states();
   link.push('draft.replaced', { conversationId: chatId });

@@ -144,7 +144,7 @@ test('a draft survives a reload, with the link and without it, and reaches anoth
 
   await expect.poll(async () => (await runtime.call('ui.state')).drafts[chatId]).toBe('half a thought');
   const elsewhere = new ChatPage(await openPage(runtime, { route: `/chat/${chatId}` }));
-  expect(await elsewhere.field.inputValue()).toBe('half a thought');
+  await expect.poll(() => elsewhere.field.inputValue()).toBe('half a thought');
   for (const text of ['half a thought, and more', 'another one']) {
     await elsewhere.field.fill(text);
     await expect.poll(() => chat.field.inputValue()).toBe(text);
@@ -213,7 +213,7 @@ test('words that the phone sent as its line broke are not sent again by the PC; 
     await expect.poll(() => phone.settled()).toEqual(expected);
     await expect.poll(() => chat.settled()).toEqual(expected);
     expect(await storedBodies(runtime, chatId)).toEqual(expected);
-    expect([await chat.field.inputValue(), await phone.field.inputValue()]).toEqual(['', '']);
+    for (const { field } of [chat, phone]) await expect.poll(() => field.inputValue()).toBe('');
   }
 });
 
@@ -241,7 +241,7 @@ test('a line that waits is taken back into the composer, also where it had arriv
   await takeBack().first().click();
   await takeBack().click();
   await expect.poll(() => chat.texts('.waiting')).toEqual([]);
-  expect(await chat.field.inputValue()).toBe('arrived\n\nnever left');
+  await expect.poll(() => chat.field.inputValue()).toBe('arrived\n\nnever left');
   await page.reload();
   link.mend();
   await expect.poll(() => storedBodies(runtime, chatId)).toEqual([]);

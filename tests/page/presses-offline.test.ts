@@ -57,7 +57,11 @@ test('over a link that breaks at any moment, each tick counts once', async () =>
   // By key: a finger counts for nothing on a row that has just moved, and these do as others leave the list.
   const tick = (n: number) => view.button(`Done: Errand ${n}`).press('Enter');
   const done = () => runtime.call('tasks.list', { status: ['done'] });
-  const areDone = (count: number) => expect.poll(async () => (await done()).length, { interval: 200 }).toBe(count);
+  const unanswered = () =>
+    link.sent('tasks.finish').length - link.answered.filter((method) => method === 'tasks.finish').length;
+  // A press that comes before the answer to the last one waits behind it, and on a deaf link that takes a minute.
+  const areDone = (count: number) =>
+    expect.poll(async () => [(await done()).length, unanswered()], { interval: 200 }).toEqual([count, 0]);
   for (let n = 0; n < 9; n += 3) {
     // The first answer is lost, the second press finds no link, and the third comes as there may be one again.
     link.deaf = true;

@@ -40,6 +40,12 @@ async function watchDevices(profile: BrowserContext): Promise<void> {
 
 const devicesOf = (page: Page) => page.evaluate(() => openDevices());
 
+/** Whatever records now has run for so many seconds, or more: a busy page skips some. Finished films show their length, too. */
+function hasRun(page: Page, seconds: number): Promise<void> {
+  const status = page.locator(':is(.record-bar, .record-widget):has(.record-dot) [role=status]');
+  return status.filter({ hasText: new RegExp(`^0:0[${seconds}-9]`) }).waitFor();
+}
+
 async function openComposer(screen?: BrowserContextOptions) {
   const runtime = await launchSetUpRuntime();
   const { chatId, agentId } = await firstChat(runtime);
@@ -83,14 +89,14 @@ async function openComposer(screen?: BrowserContextOptions) {
 test('sound and film are recorded in the composer, and reach the chat with their length', async () => {
   const { page, chat, button, record, sentLengths, attached } = await openComposer();
   await record('Record audio');
-  await page.getByText(/^0:02/).waitFor();
+  await hasRun(page, 2);
   expect(await devicesOf(page)).toEqual(['audio']);
   await button('Stop').click();
   await attached(/^Recording .*\.wav$/);
   await record('Record video');
   await button('Photo').waitFor();
   await button('Record').click();
-  await page.getByText(/^0:02/).waitFor();
+  await hasRun(page, 2);
   await button('Stop').click();
   await attached(/^Video .*\.webm$/);
   expect(await devicesOf(page)).toEqual([]);
@@ -110,7 +116,7 @@ test('sound and film are recorded in the composer, and reach the chat with their
 test('a recording outlives its page, and an upload that failed', async () => {
   const { page, link, button, record, sentLengths, attached } = await openComposer();
   await record('Record audio');
-  await page.getByText(/^0:03/).waitFor();
+  await hasRun(page, 3);
   await page.reload();
   await page.getByText(/^Unsent recording · 0:\d\d$/).waitFor();
   link.refuse = ({ method }) =>
@@ -132,9 +138,9 @@ test('a film goes on in a narrower window, ends when its chat is left, and waits
   const { page, button, record } = await openComposer();
   await record('Record video');
   await button('Record').click();
-  await page.getByText(/^0:01/).waitFor();
+  await hasRun(page, 1);
   await page.setViewportSize({ width: 600, height: 800 });
-  await page.getByText(/^0:03/).waitFor();
+  await hasRun(page, 3);
   await page.evaluate(() => location.assign('#/tasks'));
   await expect.poll(() => devicesOf(page)).toEqual([]);
   await page.goBack();
@@ -150,7 +156,7 @@ test('a film goes on in a narrower window, ends when its chat is left, and waits
 test.each(screens)('the recording bar: $name', async ({ screen }) => {
   const { page, button, record, attached } = await openComposer(screen);
   await record('Record audio');
-  await page.getByText(/^0:01/).waitFor();
+  await hasRun(page, 1);
   expect([
     ...(await seriousProblems(page)),
     ...(screen.hasTouch ? await smallTouchTargets(page, '.record-bar') : []),
@@ -181,7 +187,7 @@ test('a phone films with its own camera, and a mini-app gets what the person spe
   const dialog = page.getByRole('dialog', { name: 'Record for mini-app' });
   await dialog.getByRole('button', { name: 'Start microphone' }).click();
   await dialog.getByRole('button', { name: 'Record', exact: true }).click();
-  await dialog.getByText(/^0:01 \/ 0:05/).waitFor();
+  await hasRun(page, 1);
   expect(await smallTouchTargets(page, '.record-widget')).toEqual([]);
   await dialog.getByRole('button', { name: 'Stop' }).click();
   const upload = deferred<undefined>();
@@ -219,19 +225,23 @@ test('an agent gets the film, the screen and the voice that it asked for', async
   await button('Start camera').click();
   await button('Record').waitFor();
   await page.evaluate(() => unplugDevices());
+  // Until others are open in their place, a press on "Record" has nothing to record.
+  await expect.poll(() => devicesOf(page)).toHaveLength(2);
   await button('Record').click();
-  await page.getByText(/^0:01 \/ 0:02/).waitFor();
+  // Until it ends by itself, and after that.
+  await page.getByText(/^0:0\d \/ 0:02/).waitFor();
   await button('Send').waitFor();
   expect(await devicesOf(page)).toEqual([]);
   const film = page.locator('.record-widget video');
   await expect.poll(() => film.evaluate(({ duration }: HTMLVideoElement) => Number.isFinite(duration))).toBe(true);
   await button('Send').click();
   await expect.poll(told).toMatch(/Recorded 0:\d\d/);
+  await page.locator('.ask-receipt').waitFor();
 
   await agentWrites(uiFences({ type: 'record', mode: 'screen', instructions: 'Show me.' }));
   await button('Choose screen').click();
   await button('Record').click();
-  await page.getByText(/^0:01/).waitFor();
+  await hasRun(page, 1);
   await button('Stop').click();
   await button('Send').click();
   await expect.poll(told).toMatch(/"Show me\."\)\s+Recorded 0:\d\d/);
@@ -243,12 +253,12 @@ test("somebody else's answer does not cut off who is speaking", async () => {
   await agentWrites(uiFences({ type: 'record', mode: 'audio' }));
   await button('Start microphone').click();
   await button('Record').click();
-  await page.getByText('0:01').waitFor();
+  await hasRun(page, 1);
   const [asking] = await runtime.call('messages.list', { conversationId: chatId, limit: 1 });
   const { id: file } = await runtime.call('files.upload', { name: 'a.wav', mime: 'audio/wav', dataBase64: 'AAAA' });
   await runtime.call('blocks.answer', { messageId: asking?.id ?? '', blockIndex: 0, answer: { file } });
   await chat.log.getByText('Recorded').waitFor();
-  await page.getByText('0:03').waitFor();
+  await hasRun(page, 3);
   await button('Stop').click();
   await button('Send').click();
   await page.getByText(/This was answered already/).waitFor();

@@ -46,8 +46,8 @@ test("an agent's ring sounds in every window, until one of them takes it", async
   const accept = card(first).getByRole('button', { name: 'Accept' });
   await accept.click();
   await first.getByText('Access was not allowed.').first().waitFor();
-  // It still rings. A button that has only just come back takes no press.
-  await first.waitForTimeout(500);
+  // It still rings. A button that has only just come back under a resting mouse takes no press.
+  await first.mouse.move(0, 0);
   await accept.click();
   await first.getByRole('button', { name: 'End voice' }).waitFor();
   // Nothing turns speech into text here, and the person learns it before they speak.

@@ -99,8 +99,11 @@ export async function testTurns(
   };
 }
 
-/** Turns wait for nothing but promises and rounds of the event loop, and these are more than a test's turns need. */
+/** Turns wait for nothing but promises, files and rounds of the event loop, and these are more than a test's turns need. */
 export async function settled(): Promise<void> {
-  // On a busy machine a prompt alone may take twenty.
-  for (let round = 0; round < 60; round++) await new Promise(setImmediate);
+  // On a busy machine a prompt alone may take twenty, and a file as long as it likes.
+  for (let round = 0; round < 60; round++) {
+    await new Promise(setImmediate);
+    if (process.getActiveResourcesInfo().some((name) => name.startsWith('FSReq'))) round = 0;
+  }
 }

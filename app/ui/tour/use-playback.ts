@@ -1,5 +1,5 @@
 import { useSignal } from '@preact/signals';
-import { useEffect } from 'preact/hooks';
+import { useEffect, useLayoutEffect } from 'preact/hooks';
 import { clamp } from '../../../common/clamp.ts';
 import { listen } from '../controls/listen.ts';
 import type { Tour } from './film/tour-state.ts';
@@ -26,7 +26,7 @@ export function usePlayback(tour: Tour, autoplay: boolean) {
     playing.value = false;
   }
 
-  useEffect(() => {
+  useLayoutEffect(() => {
     if (!playing.value) return;
     let last = performance.now();
     let frame = requestAnimationFrame(function advance(now) {

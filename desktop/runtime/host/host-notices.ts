@@ -1,5 +1,5 @@
 import { attempt } from '../../../common/attempt.ts';
-import { dropUndefined } from '../../../common/columns.ts';
+import { eachField } from '../../../common/columns.ts';
 import { isId } from '../../../common/ids.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import type { NoticePlace } from '../../../common/notices.ts';
@@ -88,7 +88,7 @@ export class HostNotices {
 function placeOf({ conversationId, taskId, route }: JsonObject): NoticePlace | undefined {
   const idOf = (value: unknown, prefix: string) =>
     typeof value === 'string' && (isId(value, prefix) || isStamp(value)) ? value : undefined;
-  const place = dropUndefined({
+  const place = eachField<NoticePlace>({
     conversationId: idOf(conversationId, 'ch'),
     taskId: idOf(taskId, 'task'),
     route: typeof route === 'string' && route.startsWith('#/') ? firstChars(route, 200) : undefined,

@@ -36,6 +36,8 @@ export class BrowserWatch {
   cast?: Screencast;
   readonly #updates = new SerialQueue();
   #watchers = 0;
+  /** Whoever watches from now on has another one. */
+  #hasEnded = false;
   /** A page that could not be shown live. */
   #failed?: Page;
   #last: Promise<void> = Promise.resolve();
@@ -78,6 +80,7 @@ export class BrowserWatch {
   }
 
   async #update(): Promise<void> {
+    if (this.#hasEnded) return;
     const page = this.#watchers > 0 ? this.watched.view()?.active : undefined;
     if (this.cast?.page !== page) {
       const { cast } = this;
@@ -86,6 +89,7 @@ export class BrowserWatch {
       if (page && page !== this.#failed) await this.#start(page);
     }
     if (this.#watchers === 0) {
+      this.#hasEnded = true;
       this.watched.ended();
       return;
     }

@@ -27,6 +27,7 @@ export function calendarHere(services: Services, ownerId: string, from: number, 
   });
 }
 
+/** Those of the person at this PC. Of others whose calendar is here, no hours are known, and these stand for theirs. */
 export function workingHours(services: Services): WorkingHours {
   const { workStart, workEnd } = currentDaySettings(services);
   return { start: workStart, end: workEnd };

@@ -36,9 +36,15 @@ export class SoundQueue {
 export function everyFrame(step: () => void): () => void {
   const startedAt = performance.now();
   let done = 0;
-  const timer = setInterval(() => {
+  let isOver = false;
+  const catchUp = () => {
     const due = Math.floor((performance.now() - startedAt) / frameMs);
-    for (done = Math.max(done, due - mostBehind); done < due; done++) step();
-  }, frameMs).unref();
-  return () => clearInterval(timer);
+    for (done = Math.max(done, due - mostBehind); done < due && !isOver; done++) step();
+  };
+  // What came in while this PC was busy is read first, or silence would stand in the middle of a word.
+  const timer = setInterval(() => setImmediate(catchUp), frameMs).unref();
+  return () => {
+    isOver = true;
+    clearInterval(timer);
+  };
 }

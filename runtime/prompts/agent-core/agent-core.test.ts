@@ -1,6 +1,6 @@
 import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { testServices } from '../../../tests/support/test-services.ts';
 import { emitArrived } from '../../storage/arrived.ts';
 import { AgentCore } from './agent-core.ts';
@@ -91,6 +91,21 @@ test('a file that is removed while the app runs comes back', async () => {
   };
   rmSync(systemFile);
   await expect.poll(textNow, { timeout: 20_000 }).toBe('# How I work\nFast.\n');
+});
+
+test('instructions that went while the app was closed are missing, and those that have yet to come from another PC are not', async () => {
+  const services = await agentWithFolder();
+  const { id, systemFile } = services;
+  services.agentCore.stop();
+  rmSync(systemFile);
+  // To this one the folder is new: only its agent.json has come.
+  const running = new AgentCore(services);
+  running.texts(id);
+  expect(running.notice(id)).toBeUndefined();
+  const started = new AgentCore(services);
+  onTestFinished(() => started.stop());
+  started.start();
+  expect(started.notice(id)).toMatchObject({ problem: 'missing' });
 });
 
 test('when the instructions cannot be written, the rest of the edit is undone and not announced', async () => {

@@ -62,7 +62,10 @@ export class AgentCore {
       }),
     ];
     const agents = this.#everyAgent();
-    for (const { id } of agents) this.texts(id);
+    for (const { id } of agents) {
+      this.#folderOf(id)?.system.begin();
+      this.texts(id);
+    }
     const counts = { agents: agents.length, notices: agents.filter(({ id }) => this.notice(id)).length };
     log.info('agent folders ready', counts);
     return counts;

@@ -102,6 +102,8 @@ class SystemFile {
   #lastText?: string;
   /** Read or written last, also before this start. */
   #kept?: string;
+  /** The app has found the folder at its start. Into one that comes from another PC, the files come one by one. */
+  #wasThere = false;
 
   constructor(
     private readonly services: Services,
@@ -115,6 +117,11 @@ class SystemFile {
       onNotice: () => this.#noticeChanged(),
     });
     this.#kept = services.kv.get<string>(keptTexts, agentId);
+  }
+
+  /** At the start of the app. */
+  begin(): void {
+    this.#wasThere = this.#hasManifest();
   }
 
   get notice(): SystemFileNotice | undefined {
@@ -221,7 +228,11 @@ class SystemFile {
   }
 
   #everExisted(): boolean {
-    return this.#lastText !== undefined || readManifest(this.services.paths.data, this.agentId) !== undefined;
+    return this.#lastText !== undefined || (this.#wasThere && this.#hasManifest());
+  }
+
+  #hasManifest(): boolean {
+    return readManifest(this.services.paths.data, this.agentId) !== undefined;
   }
 
   #noticeChanged(): void {

@@ -1,8 +1,14 @@
-import { dropUndefined } from '../../../common/columns.ts';
+import { dropUndefined, type EachField } from '../../../common/columns.ts';
 import type { HostNotice } from '../../../common/desktop/host-adapter.ts';
 import { humanId } from '../../../common/ids.ts';
 import { noticeKinds, pushAllowed, toastAllowed } from '../../../common/notice-kinds.ts';
-import { type Hearer, type Notice, noticeElsewhere, type SentNotice } from '../../../common/notices.ts';
+import {
+  type Hearer,
+  type Notice,
+  type NoticePlace,
+  noticeElsewhere,
+  type SentNotice,
+} from '../../../common/notices.ts';
 import type { Conversation } from '../../../common/records/conversation.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
@@ -94,12 +100,14 @@ export class Notifier {
     const toast = toastAllowed(chat, notice.kind);
     const isPushed = this.#isPushed(notice);
     const isHeld = (toast || isPushed || notice.unlisted === true) && holds();
-    bus.emit('notify', { ...notice, toast: toast && !isHeld });
+    // For all that sounds: the system's notice, phones, and the page's own chime.
+    const silent = !settings.get().notifications.sound || chat?.sound === false;
+    bus.emit('notify', { ...notice, toast: toast && !isHeld, ...(silent && { silent }) });
     if (isHeld) return 'held';
     if (!isPushed) return undefined;
     const key = keyOf(notice);
     if (key && !notice.tag && !this.#claimPush(`${notice.kind}:${key}`)) return undefined;
-    return { ...notice, id: crypto.randomUUID(), silent: !settings.get().notifications.sound || chat?.sound === false };
+    return { ...notice, id: crypto.randomUUID(), silent };
   }
 
   #isPushed({ kind, conversationId }: Notice): boolean {
@@ -146,7 +154,7 @@ export class Notifier {
   #showHere(notice: SentNotice): void {
     const { host, log } = this.services;
     const { title, body, silent, conversationId, taskId, route, due } = notice;
-    const place = { conversationId, taskId, route };
+    const place = { conversationId, taskId, route } satisfies EachField<NoticePlace>;
     const shown: HostNotice = dropUndefined({ title, body, silent, tag: keyOf(notice), due, ...place });
     void guardedAsync(log, 'notification failed', () => host.notify(shown));
   }

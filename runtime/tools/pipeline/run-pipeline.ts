@@ -246,7 +246,7 @@ async function askFirst({ tool, args, effect, wait, at, found = [] }: Step, cont
     series,
     effect: { ...effect, summary: `On ${at}: ${effect.summary}`, wish: effect.wish && `${effect.wish} on ${at}` },
   };
-  const needsThere = [...ofStep, ...waitForNeeds(wait, tool)].map((need) => ({
+  const needsThere = [...ofStep, ...waitForNeeds(wait, tool), ...found].map((need) => ({
     ...need,
     path: need.path && pathThere(need.path),
     elsewhere: at,

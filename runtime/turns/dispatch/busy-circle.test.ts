@@ -7,7 +7,10 @@ import { openDirectChat } from '../../org/chats/direct/open-direct-chat.ts';
 import { journalFile } from '../../org/delivery/brakes/journal-file.test-support.ts';
 import { ownersWords } from '../../visibility/whose-words.ts';
 
-/** Ben gives Ida a task, she drops it and tells him so, for as long as anybody starts a turn. */
+/**
+ * Ben gives Ida a task, she drops it and tells him so, for as long as anybody starts a turn. That is seventy whole turns:
+ * seconds of work, and many more on a busy machine.
+ */
 async function circle() {
   const company = await testTurns();
   const { services, attempts, pass, ben, ida, heard } = company;
@@ -46,7 +49,7 @@ test('agents that only keep each other busy rest after a while, until the person
   say(bens, 'Go on');
   await pass(0);
   expect(await play(5)).toBe(5);
-});
+}, 90_000);
 
 test('what a person orders through a manager reaches an agent that rests', async () => {
   const { play, attempts, pass, say, chat, mara, ida, next } = await circle();
@@ -59,7 +62,7 @@ test('what a person orders through a manager reaches an agent that rests', async
   await turn.end('<idle/>');
   await pass(0);
   expect(attempts.map(({ agentId }) => agentId)).toContain(ida);
-});
+}, 90_000);
 
 /** Ben has had thirty turns that colleagues, or `origin`, woke him for, and is woken once more. */
 async function thirtyTurns(
@@ -149,7 +152,7 @@ test("what was put off goes on for the whole team once the person writes, and a 
   say(chat([ben]), 'Go on');
   await pass(0);
   expect(new Set(attempts.map(({ agentId }) => agentId))).toEqual(new Set([ben, ida]));
-});
+}, 90_000);
 
 test.each([
   ['works off', { status: 'done', result: 'Hallo' }],

@@ -10,7 +10,7 @@ import { playScreen } from './play-screen.ts';
 
 const links = ['/next', '/report.txt', '/popup'];
 
-/** Each link of a page is a bar across it, one below the other. */
+/** Each link of a page is a bar across it, one below the other. A page tells when it stands there to be pressed on. */
 async function website() {
   const bar = (link: string) => `<a href="${link}" ${link === '/popup' ? 'target="_blank"' : ''}>${link}</a>`;
   const login = `<form oninput="fetch('/typed', { method: 'POST', body: user.value + ':' + secret.value })">
@@ -18,13 +18,19 @@ async function website() {
   const page = (path: string) =>
     `<!doctype html><title>At ${path}</title><style>body { margin: 0 } a { display: block; height: 60px }
      @media (prefers-color-scheme: dark) { body { background: url(/dark) } }</style>
-     ${links.map(bar).join('')}${login}`;
+     ${links.map(bar).join('')}${login}
+     <script>onpageshow = () => requestAnimationFrame(() => setTimeout(() => fetch('/stands' + location.pathname)))</script>`;
   const pages = Object.fromEntries(['/', '/next', '/popup', '/login'].map((path) => [path, page(path)]));
   const site = await standInSite({
     ...pages,
     '/report.txt': (response) => response.setHeader('content-type', 'application/octet-stream').end('All is well.'),
   });
-  return { at: (path: string) => site.url + path, requests: site.requests };
+  const last = () => site.requests.findLast(({ path }) => path.startsWith('/stands/'))?.path;
+  return {
+    at: (path: string) => site.url + path,
+    requests: site.requests,
+    stands: (path: string) => expect.poll(last).toBe(`/stands${path}`),
+  };
 }
 
 /** The app with a chat beside the pane. */
@@ -59,7 +65,7 @@ async function openPane() {
 }
 
 test('a website stands beside the chat, saves into the workspace, and is there again after a kill', async () => {
-  const { at, requests } = await website();
+  const { at, requests, stands } = await website();
   const { app, screen, id, browse, press } = await openPane();
   const tabs = (): StoredTab[] => {
     const file = attempt(() => readFileSync(join(app.data, 'side-tabs.json'), 'utf8'));
@@ -71,15 +77,18 @@ test('a website stands beside the chat, saves into the workspace, and is there a
   await browse(at('/'));
   await expect.poll(tabs).toMatchObject([{ url: at('/') }]);
   await app.sees('shows', '[title^="At /"], [aria-label^="At /"]');
+  await stands('/');
   follow('/next');
   await expect.poll(tabs).toMatchObject([{ url: at('/next') }]);
   await app.sees('pressed', '[aria-label="Back"]');
   await expect.poll(tabs).toMatchObject([{ url: at('/') }]);
   await app.sees('pressed', '[aria-label="Forward"]');
   await expect.poll(tabs).toMatchObject([{ url: at('/next') }]);
+  await stands('/next');
   follow('/popup');
   await expect.poll(tabs).toMatchObject([{ url: at('/next') }, { url: at('/popup') }]);
   await app.sees('shows', '[title^="At /popup"], [aria-label^="At /popup"]');
+  await stands('/popup');
   follow('/report.txt');
   const saved = join(app.data, 'workspace', 'downloads', 'personal', 'report.txt');
   await expect.poll(() => attempt(() => readFileSync(saved, 'utf8'))).toBe('All is well.');
@@ -95,11 +104,11 @@ test('a website stands beside the chat, saves into the workspace, and is there a
   await again.sees('atChat', id);
   await again.sees('shows', '[role=tab][aria-selected=false][aria-label="At /next"]');
   await expect.poll(paths).toContain('/popup');
-  expect(tabs()).toMatchObject([{ url: at('/next') }, { url: at('/popup') }]);
+  await expect.poll(tabs).toMatchObject([{ url: at('/next') }, { url: at('/popup') }]);
 });
 
 test('a website gets a login of the company from our menu, and is seen from another device', async () => {
-  const { at, requests } = await website();
+  const { at, requests, stands } = await website();
   const { app, screen, browse, press } = await openPane();
   const fields = [
     { field: 'username', kind: 'text', value: 'ada' },
@@ -108,6 +117,7 @@ test('a website gets a login of the company from our menu, and is seen from anot
   await app.call('secrets.saveGroup', { label: 'Example', kind: 'login', fields });
   await browse(at('/login'));
   await app.sees('shows', '[title^="At /login"], [aria-label^="At /login"]');
+  await stands('/login');
   press(100, 30, '3');
   await app.sees('shows', '[role=menu]');
   screen.hands('key', 'Escape');

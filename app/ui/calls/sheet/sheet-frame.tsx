@@ -1,6 +1,6 @@
 import './sheet-frame.css';
 import type { ComponentChildren } from 'preact';
-import { useEffect } from 'preact/hooks';
+import { useLayoutEffect } from 'preact/hooks';
 import { IconButton } from '../../controls/button.tsx';
 import { useLatest } from '../../controls/hooks/use-latest.ts';
 import { Dialog } from '../../controls/layers/dialog.tsx';
@@ -26,7 +26,7 @@ const controls = 'button, a, input, textarea, select, [contenteditable], [role="
 /** Stands at its button, and on a phone at the bottom of the screen. */
 export function SheetFrame({ open, anchor, onClose, title, onEnter, children }: SheetFrameProps) {
   const latestEnter = useLatest(onEnter);
-  useEffect(() => {
+  useLayoutEffect(() => {
     if (!open) return undefined;
     return listen(document, 'keydown', (event) => {
       if (event.key !== 'Enter' || event.shiftKey || closestTo(event, controls)) return;

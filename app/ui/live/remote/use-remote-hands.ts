@@ -1,5 +1,5 @@
 import type { HTMLAttributes } from 'preact';
-import { useEffect, useLayoutEffect, useMemo } from 'preact/hooks';
+import { useLayoutEffect, useMemo } from 'preact/hooks';
 import { OstrelError } from '../../../../common/errors.ts';
 import { useLatest } from '../../controls/hooks/use-latest.ts';
 import { editableFields, listen } from '../../controls/listen.ts';
@@ -38,7 +38,7 @@ export function useRemoteHands(picture: ShownPicture, props: RemoteFrameViewProp
     const type = (text: string) => textInputs(text).forEach(picture.send);
     return composes && surface ? hearComposedText(surface, type) : undefined;
   }, [composes, picture]);
-  useEffect(() => (takeover ? listen(document, 'paste', onPaste, { capture: true }) : undefined), [takeover]);
+  useLayoutEffect(() => (takeover ? listen(document, 'paste', onPaste, { capture: true }) : undefined), [takeover]);
   if (!takeover) return { onClick: props.onWatcherClick };
 
   /** A browser pastes where text is selected, whatever has the keyboard. */

@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'preact/hooks';
+import { useLayoutEffect, useState } from 'preact/hooks';
 import type { CompanyView } from '../../../../common/records/company.ts';
 import { exportCompany, importCompany, leaveCompany, leaveFirm } from '../../companies/change-company.ts';
 import { canListCompanies, companyList, reloadCompanies } from '../../companies/company-list.ts';
@@ -22,7 +22,7 @@ export function CompaniesSection() {
   const [deleted, setDeleted] = useState<CompanyView>();
   const [busy, run] = useBusyAction();
   const isListed = canListCompanies();
-  useEffect(() => {
+  useLayoutEffect(() => {
     void reloadCompanies();
     // Another company's window may have made or removed one.
     return listen(window, 'focus', reloadCompanies);

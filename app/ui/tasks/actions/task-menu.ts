@@ -50,8 +50,6 @@ const showAsChoices = {
 };
 const maxPartOfOptions = 8;
 
-// The items that the menus of to-dos and of other tasks have in common.
-
 export function taskMenu(task: Task): RecordMenu {
   return isPersonTask(task) && task.kind !== 'quest' ? todoMenu(task) : taskActionsMenu(task);
 }
@@ -60,7 +58,7 @@ function taskActionsMenu(task: Task): RecordMenu {
   const open = isOpenTask(task);
   const reopen = (failureTitle: string) => () => updateTask(task, { status: 'open' }, failureTitle);
   return [
-    sectionOf([openInChatItem(task), ...changeItems(task), undoItem(task)]),
+    sectionOf([openInChatItem(task), ...itemsOfAll(task)]),
     ...giveTargets(task),
     sectionOf([
       isPaused(task) && offerChange(task, 'tasks.update', { label: 'Resume', onSelect: reopen('Could not resume') }),
@@ -96,8 +94,7 @@ function todoMenu(task: Task): RecordMenu {
           checked: task.private === true,
           onSelect: () => updateTask(task, { private: !task.private }, 'Could not change it'),
         }),
-      ...changeItems(task),
-      undoItem(task),
+      ...itemsOfAll(task),
       openInChatItem(task),
     ]),
     sectionOf([
@@ -106,6 +103,11 @@ function todoMenu(task: Task): RecordMenu {
       can.remove && offer(task, 'todos.remove', { label: 'Remove', danger: true, onSelect: () => removeTodo(task) }),
     ]),
   ];
+}
+
+/** What the menu of every task has, a to-do's and any other's. */
+function itemsOfAll(task: Task): (RecordItem | false)[] {
+  return [...changeItems(task), undoItem(task)];
 }
 
 function laterItems(task: Task) {

@@ -14,7 +14,10 @@ import { peopleList, withProfile } from '../../data/organisation.ts';
 import { session } from '../../foundation/link/session.ts';
 import { managerOptions } from '../people-tree.ts';
 
-export interface PersonFormValue {
+/** Pictures and rights have places of their own. */
+type FieldOfForm = Exclude<keyof ParamsOf<'people.save'>, 'id' | 'avatar' | 'scopes'>;
+
+export interface PersonFormValue extends Record<FieldOfForm, unknown> {
   name: string;
   title: string;
   /** Empty for nobody. */

@@ -1,4 +1,4 @@
-import { useEffect, useLayoutEffect, useRef, useState } from 'preact/hooks';
+import { useLayoutEffect, useRef, useState } from 'preact/hooks';
 import { Button, IconButton } from '../../controls/button.tsx';
 import { classes } from '../../controls/classes.ts';
 import { useLatest } from '../../controls/hooks/use-latest.ts';
@@ -55,19 +55,19 @@ export function Prompter({ script = '', bullets = [], running, words: { text: he
   const followed = note ? '' : heard;
   useLayoutEffect(() => setFollowing(scroll.current?.follow(followed, wpm) ?? false), [followed, wpm, measured]);
 
-  useEffect(() => {
+  useLayoutEffect(() => {
     if (!running) setPaused(false);
   }, [running]);
 
   const moves = running && scrolls && !paused;
-  // Stops with the press of Pause: an effect after painting would let it scroll on for a frame or two.
+  // All that hangs on `running` ends with the press: an effect after painting would scroll on, or pause the next recording.
   useLayoutEffect(
     () => (moves ? scroll.current?.run(() => speeds[latestLevel.current] ?? 0) : undefined),
     [moves, text],
   );
 
   const mayPause = running && scrolls;
-  useEffect(() => {
+  useLayoutEffect(() => {
     if (!mayPause || !box.current) return undefined;
     return listen(box.current, 'click', (event) => event.defaultPrevented || setPaused((before) => !before));
   }, [mayPause]);

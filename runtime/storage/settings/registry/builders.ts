@@ -65,7 +65,7 @@ export function staysUnless(on: Brake['on'], loosens: Loosens): Way {
   return { ...sharedUnless(on, loosens), sent: 'nowhere' };
 }
 
-/** The person's other PCs get it. */
+/** The person's other PCs get it, and those of partners, who have only `ownInProfile` (`partners-page.ts`) for themselves. */
 export const sharedFreely: Way = { sent: 'alone' };
 
 /** They get it, too. But a PC in Secure mode takes no loosened brake from others: there, an agent may have set it without asking. */
@@ -75,9 +75,9 @@ export function sharedUnless(on: Brake['on'], loosens: Loosens): Way {
 
 // The same in one piece with others of their section, as earlier versions read them. For no new setting.
 
-export const togetherFreely: Way = { sent: 'with its section' };
+export const asBeforeFreely: Way = { sent: 'with its section' };
 
-export function togetherUnless(on: Brake['on'], loosens: Loosens): Way {
+export function asBeforeUnless(on: Brake['on'], loosens: Loosens): Way {
   return { ...sharedUnless(on, loosens), sent: 'with its section' };
 }
 

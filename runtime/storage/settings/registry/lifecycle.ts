@@ -1,5 +1,6 @@
 import { isPlainObject, type JsonObject } from '../../../../common/json.ts';
-import { expecting, group, isWholeWithin, section, togetherFreely, wholeNumber } from './builders.ts';
+import { defaultRetention, type RetentionDays } from '../../../../common/settings/settings.ts';
+import { asBeforeFreely, expecting, group, isWholeWithin, section, wholeNumber } from './builders.ts';
 import { type KeyDefinition, rejectSetting, type Way } from './definitions.ts';
 
 const dayRange = { min: 0, max: 3650 };
@@ -11,7 +12,7 @@ export const lifecycle = section({
   keys: [
     group(
       'retention',
-      togetherFreely,
+      asBeforeFreely,
       'How long records are kept',
       (way) => [
         days('traceDays', way, "The single steps of the agents' finished runs"),
@@ -24,9 +25,14 @@ export const lifecycle = section({
   check: (section) => void onlyKeys(section, 'lifecycle', ['retention'], 'a known key'),
 });
 
-function days<Key extends string>(key: Key, way: Way, about: string): KeyDefinition<Key> {
+function days<Key extends keyof RetentionDays>(key: Key, way: Way, about: string): KeyDefinition<Key> {
   const check = expecting(`whole days ${dayRange.min}..${dayRange.max}`, isWholeWithin(dayRange));
-  return wholeNumber(key, way, about, { ...dayRange, allowed: 'days, 0 = for ever', default: 0, check });
+  return wholeNumber(key, way, about, {
+    ...dayRange,
+    allowed: 'days, 0 = for ever',
+    default: defaultRetention[key],
+    check,
+  });
 }
 
 function onlyKeys(object: JsonObject, path: string, known: readonly string[], expected: string): JsonObject {

@@ -1,5 +1,5 @@
 import type { RefObject } from 'preact';
-import { useEffect, useLayoutEffect, useRef, useState } from 'preact/hooks';
+import { useLayoutEffect, useRef, useState } from 'preact/hooks';
 import type { UncertainMark } from '../../../../../../common/dictation/marks.ts';
 import { IconButton } from '../../../../controls/button.tsx';
 import { Popover } from '../../../../controls/layers/popover.tsx';
@@ -23,7 +23,7 @@ export function UnsureWords({ chatId, field }: UnsureWordsProps) {
   const index = marks?.uncertain?.findIndex(({ start, end }) => start === open?.start && end === open.end) ?? -1;
 
   useLayoutEffect(() => follow(layer.current, field.current), [text]);
-  useEffect(() => {
+  useLayoutEffect(() => {
     const { current: input } = field;
     if (!input) return undefined;
     const close = () => setOpen(undefined);
