@@ -6,6 +6,7 @@ import { sharedColumns, shownToMembers } from '../../common/records/shared-colum
 import type { Task, TaskView, WaitingOn } from '../../common/records/task.ts';
 import type { ChecklistItem, TaskChange, TaskLedger } from '../../common/records/task-ledger.ts';
 import { lastStandingChange } from '../../common/tasks/changes.ts';
+import { withoutQuote } from '../org/task-rooms/quotes.ts';
 import type { Services } from '../services.ts';
 import { colleagueChatAccess } from './chat-access.ts';
 import { chatTitleOf } from './chat-title-of.ts';
@@ -53,8 +54,10 @@ const taskTells = {
 export function taskForColleague<Shown extends Task & Partial<TaskView>>(
   services: Needs,
   personId: string,
-  task: Shown,
+  stored: Shown,
 ): Shown {
+  // Two PCs may have brought them and the task together.
+  const task = withoutQuote(services, stored, [personId]);
   const view = (id: string) => idForColleague(personId, id);
   const { assignedBy, waitingOn, origin, steps, conversationTitle } = task;
   return toldTo<'colleague', Task & Partial<TaskView>, typeof taskTells>('colleague', task, taskTells, {

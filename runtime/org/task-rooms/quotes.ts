@@ -1,9 +1,11 @@
 // A room may quote the line that asked for its task, but only to people who could read it where it was said.
 import { quoteHiddenText } from '../../../common/chats/line-rules.ts';
+import { setFields } from '../../../common/columns.ts';
 import { humanId, isHumanId, isPersonId, systemId } from '../../../common/ids.ts';
 import { isPlainObject } from '../../../common/json.ts';
 import type { Message } from '../../../common/records/message.ts';
 import type { Task } from '../../../common/records/task.ts';
+import type { TrackedValues } from '../../../common/records/task-ledger.ts';
 import { assigneeOf, rootTaskId } from '../../../common/tasks/task-state.ts';
 import type { Services } from '../../services.ts';
 import { colleagueChatAccess, readsTime } from '../../visibility/chat-access.ts';
@@ -11,7 +13,9 @@ import { colleagueChatAccess, readsTime } from '../../visibility/chat-access.ts'
 const searchedLines = 500;
 const quotation = /^(?:.+ wrote:\n)?(?:>.*(?:\n|$))+/gm;
 
-export function couldSeeQuote(services: Services, personIds: readonly string[], quote: unknown): boolean {
+type Needs = Pick<Services, 'db' | 'chats'>;
+
+export function couldSeeQuote(services: Pick<Services, 'db'>, personIds: readonly string[], quote: unknown): boolean {
   const { conversationId, at } = isPlainObject(quote) ? quote : { conversationId: undefined, at: undefined };
   return personIds.every((personId) => {
     if (personId === humanId) return true;
@@ -44,24 +48,30 @@ export function hideUnseenQuotes(services: Services, roomId: string, newMemberId
  * task as it is then stored.
  */
 export function hideQuotedNote(services: Services, task: Task, readers?: readonly string[]): Task {
-  const { quoted } = task.ledger;
-  if (!quoted) return task;
+  const hidden = withoutQuote(services, task, task.ledger.quoted ? (readers ?? readersOf(services, task)) : []);
+  if (hidden === task) return task;
+  return services.tasks.mutate(task.id, (draft) => {
+    draft.notes = hidden.notes;
+    setFields(draft.ledger, { quoted: undefined, changes: hidden.ledger.changes });
+  });
+}
+
+/** The same task where they could read the line, or it quotes none. */
+export function withoutQuote<Shown extends Task>(services: Needs, task: Shown, readers: readonly string[]): Shown {
+  const { notes, ledger } = task;
+  const { quoted, changes } = ledger;
+  const people = readers.filter(isPersonId);
+  if (!quoted || people.length === 0) return task;
   const line = services.chats.message(quoted.lineId);
-  const quote = line && { conversationId: line.conversationId, at: line.createdAt };
-  const people = (readers ?? readersOf(services, task)).filter(isPersonId);
-  if (people.length === 0 || (quote && couldSeeQuote(services, people, quote))) return task;
+  if (line && couldSeeQuote(services, people, { conversationId: line.conversationId, at: line.createdAt })) return task;
   const words = new Set(quoted.text.split('\n').filter((text) => /^>\s*\S/.test(text)));
   const isTheirs = (block: string) => block.split('\n').some((text) => words.has(text));
-  const hide = (one: { notes?: string | null }) => {
-    if (!one.notes) return;
-    one.notes = one.notes.replace(quotation, (block) => (isTheirs(block) ? `${quoteHiddenText}\n` : block)).trimEnd();
-  };
-  return services.tasks.mutate(task.id, (draft) => {
-    // An undo would bring them back.
-    for (const values of [draft, ...(draft.ledger.changes ?? []).flatMap(({ before, after }) => [before, after])])
-      hide(values);
-    delete draft.ledger.quoted;
-  });
+  const hide = (text: string) =>
+    text.replace(quotation, (block) => (isTheirs(block) ? `${quoteHiddenText}\n` : block)).trimEnd();
+  const inChange = (values: TrackedValues) => (values.notes ? { ...values, notes: hide(values.notes) } : values);
+  // An undo would bring them back.
+  const without = changes?.map((one) => ({ ...one, before: inChange(one.before), after: inChange(one.after) }));
+  return { ...task, notes: hide(notes), ledger: { ...ledger, changes: without } };
 }
 
 function readersOf({ chats }: Services, task: Task): string[] {

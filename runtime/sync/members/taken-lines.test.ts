@@ -1,10 +1,13 @@
 import { expect, test } from 'vitest';
+import { quoteHiddenText } from '../../../common/chats/line-rules.ts';
 import { jsonObject, toJson } from '../../../common/columns.ts';
 import { humanId, newId } from '../../../common/ids.ts';
 import type { LineCall, MessageMeta } from '../../../common/records/message.ts';
 import { hourMs } from '../../../common/time/durations.ts';
+import { callMethod } from '../../../tests/support/call-method.ts';
 import { callingCompany, connection } from '../../calls/log/calls.test-support.ts';
 import { joinNoteLine } from '../../calls/log/join-note.ts';
+import { ensureTaskRoom } from '../../org/task-rooms/task-room.ts';
 import { fireSchedule } from '../../tasks/schedules/fire-schedule.ts';
 import { CompanyOfMembers } from './company-of-members.test-support.ts';
 import { takenLine } from './taken-lines.ts';
@@ -120,4 +123,21 @@ test('a planned message that three PCs sent apart, one with other words, has one
   const texts = pcs.map(({ services }) => services.chats.messages(conversationId).map(({ body }) => body));
   const read = [expect.stringMatching(/^Message #\d was edited$/), 'Order a cake', 'Scheduled · a message'];
   expect(texts.map((bodies) => bodies.sort())).toEqual([read, read, read]);
+});
+
+test('a quote stays hidden from a colleague whom one PC let into a quest while another moved its task there', async () => {
+  const { company, home, office, anns, ann } = await CompanyOfMembers.start();
+  const { tasks, chats } = home.services;
+  const conversationId = chats.create({ title: 'Secret', agentIds: [], createdBy: humanId }).id;
+  const line = chats.send({ conversationId, authorId: humanId, body: 'Fire Bo' });
+  const quest = tasks.create({ title: 'Fair', kind: 'quest', createdBy: humanId }).id;
+  ensureTaskRoom(home.services, quest);
+  const typed = { clientId: 'c', text: 'Do it tomorrow 15:00', from: { message: line.id } };
+  const { id = '' } = (await callMethod(home.services, 'tasks.addLine', typed)).tasks[0] ?? {};
+  await company.meet();
+  home.loseAll();
+  tasks.update(id, { parentId: quest }, humanId);
+  office.services.chats.setMembers(quest, { add: [ann] }, humanId);
+  await company.meet();
+  expect(anns.services.tasks.get(id)?.notes).toBe(quoteHiddenText);
 });
