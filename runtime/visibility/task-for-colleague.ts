@@ -6,11 +6,11 @@ import { sharedColumns, shownToMembers } from '../../common/records/shared-colum
 import type { Task, TaskView, WaitingOn } from '../../common/records/task.ts';
 import type { ChecklistItem, TaskChange, TaskLedger } from '../../common/records/task-ledger.ts';
 import { lastStandingChange } from '../../common/tasks/changes.ts';
-import { withoutQuote } from '../org/task-rooms/quotes.ts';
 import type { Services } from '../services.ts';
 import { colleagueChatAccess } from './chat-access.ts';
 import { chatTitleOf } from './chat-title-of.ts';
 import { idForColleague } from './ids-for-colleague.ts';
+import { withoutQuote } from './quoted-lines.ts';
 import { colleagueCanSeeTask } from './readable-tasks.ts';
 import { inForm, toAll, toldTo } from './told.ts';
 
