@@ -3,7 +3,7 @@ import { humanId, isHumanId } from '../../../common/ids.ts';
 import type { Agent } from '../../../common/records/agent.ts';
 import type { Task } from '../../../common/records/task.ts';
 import { checklistOf } from '../../../common/tasks/steps.ts';
-import { assigneeOf, giversOf, stuckAfterMs, waitsOnMember } from '../../../common/tasks/task-state.ts';
+import { assigneeOf, giversOf, isOpenTask, stuckAfterMs, waitsOnMember } from '../../../common/tasks/task-state.ts';
 import { brief, countOf, cutText } from '../../../common/text/cut-text.ts';
 import { presentTexts } from '../../../common/text/present-texts.ts';
 import { dayMs, hourMs } from '../../../common/time/durations.ts';
@@ -153,16 +153,18 @@ function stuckNote(services: Services, task: Task, since: number, now: number, w
   const work = `${task.kind === 'quest' ? 'Quest' : 'To-do'} ${titleAndId(task, 120)}`;
   return [
     `Stuck for ${days}: ${work}, owner ${owner}, nothing moved since ${dayAndTime(since, personZone(services), now)}.`,
-    `Next step: ${nextStep(task)}`,
+    `Next step: ${nextStep(services, task)}`,
     `${owner} ${whose}; I help it move – ask, unblock, re-plan, give it to someone else or drop it with a reason – without asking the person for a hand.`,
   ].join('\n');
 }
 
-function nextStep({ ledger, status, waitingOn, notes }: Task): string {
+function nextStep(services: Services, { id, ledger, status, waitingOn, notes }: Task): string {
   const short = (text = '') => brief(text, 160);
   const why = status === 'waiting' && short(waitingOn?.why);
   const step = checklistOf(ledger).find(({ done }) => !done);
-  return short(step?.text) || (why && `waiting – ${why}`) || short(notes) || 'none written down';
+  const todo = services.tasks.repo.children(id).find((child) => isOpenTask(child) && !child.private);
+  const next = todo && `${titleAndId(todo, 120)}, which ${memberDisplayName(services, assigneeOf(todo))} has`;
+  return short(step?.text) || (why && `waiting – ${why}`) || next || short(notes) || 'none written down';
 }
 
 /** All at once: an agent that has stopped leaves much work behind. A quest stands for its to-dos. */
