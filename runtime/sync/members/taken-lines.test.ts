@@ -119,7 +119,7 @@ test('a planned message that three PCs sent apart, one with other words, has one
     fireSchedule(services, services.scheduler.require(id), plannedAt);
     company.clock.advance(1000);
   }
-  await company.meet();
+  await company.meet(...pcs);
   const texts = pcs.map(({ services }) => services.chats.messages(conversationId).map(({ body }) => body));
   const read = [expect.stringMatching(/^Message #\d was edited$/), 'Order a cake', 'Scheduled · a message'];
   expect(texts.map((bodies) => bodies.sort())).toEqual([read, read, read]);
