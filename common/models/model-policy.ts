@@ -12,6 +12,6 @@ export interface ModelPolicy {
   costMode?: CostMode;
   prefer?: string[];
   avoid?: string[];
-  /** `self`: the agent pinned the model itself. */
+  /** Who pinned the model, or went back to none. `self`: the agent itself. */
   pinBy?: { name: string; at: number; self?: boolean };
 }
