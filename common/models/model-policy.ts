@@ -12,6 +12,6 @@ export interface ModelPolicy {
   costMode?: CostMode;
   prefer?: string[];
   avoid?: string[];
-  /** Who pinned the model, or went back to none. `self`: the agent itself. */
+  /** Who set the pin or took it away, and when; `self`: the agent did. */
   pinBy?: { name: string; at: number; self?: boolean };
 }

@@ -66,6 +66,7 @@ export interface HeldWork {
 /** An agent that is not working now, though it has something to do. */
 export interface OpenWorkEntry {
   agentId: string;
+  /** The tasks to which nothing else brings it back. All that it holds are in the list of tasks. */
   open: number;
   nextLookAt?: number;
   /** Since when. */

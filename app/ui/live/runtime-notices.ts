@@ -1,13 +1,13 @@
 import { effect, untracked } from '@preact/signals';
+import type { EachField } from '../../../common/columns.ts';
 import { isUrgentNotice, noticeKinds } from '../../../common/notice-kinds.ts';
-import { joinTag, type Notice, noticeElsewhere } from '../../../common/notices.ts';
+import { joinTag, type Notice, type NoticePlace, noticeElsewhere } from '../../../common/notices.ts';
 import type { StartNotice } from '../../../common/records/system-info.ts';
 import { isClosedStatus } from '../../../common/tasks/task-state.ts';
 import { hourMs } from '../../../common/time/durations.ts';
 import { closeToasts, showToast } from '../controls/notices/toasts.ts';
 import { currentChatId } from '../data/chats/chat-store.ts';
 import { systemInfo } from '../data/load/store-state.ts';
-import { settingsValue } from '../data/settings.ts';
 import { humanTodos, taskRecords } from '../data/tasks/task-store.ts';
 import { rpc } from '../foundation/link/rpc.ts';
 import { pcName } from '../foundation/pc-text.ts';
@@ -30,7 +30,7 @@ export function wireRuntimeNotices(): void {
     const isSeen = onScreen && isPersonHere();
     if (!notice.toast || (isSeen && !notice.due)) return;
     // Where the person is elsewhere, the system's own notice sounds.
-    if (notice.due && isPersonHere() && settingsValue.value?.notifications.sound !== false)
+    if (notice.due && isPersonHere() && !notice.silent)
       void import('./due-chime.ts').then(({ playDueChime }) => playDueChime());
     // Whoever comes back to the list has yet to see that the time has come.
     const overList = (onScreen && notice.due) || undefined;
@@ -82,10 +82,11 @@ function showNotice(given: Notice, overList?: true): void {
   const said = isOnPc ? given : noticeElsewhere(given, pcName.value);
   const notice = leadsSomewhere(said.route) ? said : { ...said, body: 'You see to it on the PC', route: undefined };
   const { title, body, conversationId, taskId, unlisted, toldIn, tag } = notice;
+  const place = { conversationId, taskId, route: notice.route } satisfies EachField<NoticePlace>;
   const ms = timeOnScreen(notice);
   // What goes by itself may be the very news that the task has ended.
   const stays = ms === 0 || undefined;
-  showToast({ title, body, conversationId, taskId, unlisted, toldIn, overList, stays, tag, route: notice.route }, ms);
+  showToast({ title, body, unlisted, toldIn, overList, stays, tag, ...place }, ms);
 }
 
 function timeOnScreen({ kind, closeAfterMs = 0, conversationId, taskId, due }: Notice): number | undefined {

@@ -1,4 +1,5 @@
 import type { WindowTarget } from '../../../common/desktop/desktop-api.ts';
+import type { NothingElse } from '../../../common/nothing-else.ts';
 import { callRequest } from '../calls/state/call-store.ts';
 import { showMessage } from '../conversation/show-message.ts';
 import { currentChatId } from '../data/chats/chat-store.ts';
@@ -8,7 +9,8 @@ import { parseRoute } from '../foundation/routes/route.ts';
 import { goTo, navigate } from '../foundation/routes/router.ts';
 
 /** Shows what a notice or the bubble was pressed for. */
-export async function openTarget({ conversationId, taskId, route, call }: WindowTarget): Promise<void> {
+export async function openTarget({ conversationId, taskId, route, call, ...others }: WindowTarget): Promise<void> {
+  others satisfies NothingElse;
   if (!conversationId) {
     if (taskId) navigate({ view: 'tasks', task: taskId });
     else if (route) navigate(parseRoute(route));

@@ -1,6 +1,7 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import type { JsonObject } from '../../../common/json.ts';
-import type { Notice, SentNotice } from '../../../common/notices.ts';
+import type { NothingElse } from '../../../common/nothing-else.ts';
+import type { Notice, NoticePlace, SentNotice } from '../../../common/notices.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
 
 /** What the service worker shows of a notice. */
@@ -23,7 +24,15 @@ export function chatTarget(conversationId: string): { url: string; tag: string }
   return { url: `/#/chat/${encodeURIComponent(conversationId)}`, tag: `chat:${conversationId}` };
 }
 
-function targetOf({ kind, conversationId, taskId, tag, route = '' }: Notice): { url: string; tag: string } {
+function targetOf({
+  kind,
+  tag,
+  conversationId,
+  taskId,
+  route = '',
+  ...others
+}: Pick<Notice, 'kind' | 'tag' | keyof NoticePlace>): { url: string; tag: string } {
+  others satisfies NothingElse;
   const chat = conversationId ? chatTarget(conversationId) : undefined;
   const page = /^#\/[\w%./-]{1,200}$/.test(route) ? `/${route}` : undefined;
   return {

@@ -57,7 +57,10 @@ export class MediaLibrary {
     return row;
   }
 
-  /** For what the person adds to the library itself: no clean-up takes it away. */
+  /**
+   * For what the person adds to the library itself: no clean-up takes it away. Their other PCs ask for the list each hour
+   * (`noteLibraryOf`), and may have cleaned their copies away by then.
+   */
   keep(fileId: string): void {
     this.#repo.keep(this.#require(fileId).fileId, this.services.clock.now());
   }

@@ -13,7 +13,7 @@ const linesAtOnce = 200;
 /**
  * Deletes a chat, without holding up everybody for a long one. Its words leave the search a few lines at a time; until
  * then it is otherwise whole. Then it is gone for all at once, and its lines follow. A start finishes what a kill cuts
- * off.
+ * off, and knows the chat alone: whatever else is wished with it is done before.
  */
 export async function removeInSteps(services: Services, chat: Conversation): Promise<void> {
   const { id, lastSeq } = chat;

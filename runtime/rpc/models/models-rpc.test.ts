@@ -7,6 +7,8 @@ import { anAccount } from '../../models/accounts/account.test-support.ts';
 import { ensureDemoAccount } from '../../models/accounts/start-accounts.ts';
 import { aModel } from '../../models/catalog/catalog.test-support.ts';
 import { nextModelChoice } from '../../models/next-model.ts';
+import { needOfCall } from '../../security/agent-need.ts';
+import { buildRpcRegistry } from '../registrars.ts';
 
 async function demoCompany() {
   const company = await testCompany();
@@ -55,8 +57,8 @@ test('whoever changes a policy by whichever method signs what they settled, and 
   expect(await by(callers.window, undefined)).toEqual({ name: 'the person', at });
   await expect(by(callers.window, 'x'.repeat(201))).rejects.toThrow('Enter a valid model');
   // The tiers are the person's, also where an agent changes itself.
-  services.settings.update({ security: { mode: 'secure' } });
-  await expect(by(callers.agent(ben), demo.id)).rejects.toMatchObject({ code: 'forbidden' });
+  const { agent } = buildRpcRegistry().ruleOf('agents.update')!;
+  expect(needOfCall(agent!, { id: ben, patch: { modelPolicy: {} } }, ben)).toBe('setup');
 });
 
 test("the company's model is set from a trusted place only, and can be taken away again", async () => {

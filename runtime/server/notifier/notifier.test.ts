@@ -94,6 +94,21 @@ test('"this PC" is another for a phone, but what a chat says stays as it was sai
   ]);
 });
 
+test('a person whose settings are the company’s hears no sound elsewhere either, once it is off', async () => {
+  const { services, notify } = await notifier({}, { sound: false });
+  const told: unknown[] = [];
+  services.bus.on('person.notice', ({ personId, silent }) => told.push([personId, silent]));
+  const member = services.people.save({ name: 'Ann' }).id;
+  services.notifications.notify({ person: member }, { kind: 'todo', title: 'Sign', body: '' });
+  // At a partner's PC, the owner is told elsewhere.
+  vi.spyOn(services.pcs, 'person').mockReturnValue(services.people.save({ name: 'Lea', role: 'ceo' }).id);
+  notify({});
+  expect(told).toEqual([
+    [member, undefined],
+    [humanId, true],
+  ]);
+});
+
 test('failing receivers keep the notice from nobody else', async () => {
   const { services, notify, relayNotice } = await notifier({ sound: false });
   const channel = vi.fn();

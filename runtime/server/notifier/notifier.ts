@@ -1,8 +1,14 @@
-import { dropUndefined } from '../../../common/columns.ts';
+import { dropUndefined, type EachField } from '../../../common/columns.ts';
 import type { HostNotice } from '../../../common/desktop/host-adapter.ts';
 import { humanId } from '../../../common/ids.ts';
 import { noticeKinds, pushAllowed, toastAllowed } from '../../../common/notice-kinds.ts';
-import { type Hearer, type Notice, noticeElsewhere, type SentNotice } from '../../../common/notices.ts';
+import {
+  type Hearer,
+  type Notice,
+  type NoticePlace,
+  noticeElsewhere,
+  type SentNotice,
+} from '../../../common/notices.ts';
 import type { Conversation } from '../../../common/records/conversation.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
@@ -11,6 +17,7 @@ import { type Timers, unrefTimers } from '../../../common/time/timers.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { callingDeviceId, callingPersonId } from '../../visibility/caller.ts';
+import { holdsCompany } from '../../visibility/partner.ts';
 
 const mostAtOnce = 5;
 const windowMs = 5 * minuteMs;
@@ -48,7 +55,8 @@ export class Notifier {
     if (personId !== own) {
       // By their own settings, which are the company's.
       if (personId === humanId && !notice.unlisted && !this.#isPushed(notice)) return;
-      this.services.bus.emit('person.notice', { ...notice, personId });
+      const silent = holdsCompany(this.services, personId) && this.#isSilent(notice);
+      this.services.bus.emit('person.notice', { ...notice, personId, ...(silent && { silent }) });
       return;
     }
     const pushed = this.#announce(notice, () => this.#colleagues.holds(hearer, notice));
@@ -88,18 +96,24 @@ export class Notifier {
 
   /** In the open app; gives what goes beyond it. */
   #announce(given: Notice, holds: () => boolean): SentNotice | 'held' | undefined {
-    const { bus, settings } = this.services;
+    const { bus } = this.services;
     const notice = { ...given, title: cutText(given.title, 120), body: cutText(given.body, 400) };
     const chat = this.#chatSettings(notice.conversationId);
     const toast = toastAllowed(chat, notice.kind);
     const isPushed = this.#isPushed(notice);
     const isHeld = (toast || isPushed || notice.unlisted === true) && holds();
-    bus.emit('notify', { ...notice, toast: toast && !isHeld });
+    const silent = this.#isSilent(notice);
+    bus.emit('notify', { ...notice, toast: toast && !isHeld, ...(silent && { silent }) });
     if (isHeld) return 'held';
     if (!isPushed) return undefined;
     const key = keyOf(notice);
     if (key && !notice.tag && !this.#claimPush(`${notice.kind}:${key}`)) return undefined;
-    return { ...notice, id: crypto.randomUUID(), silent: !settings.get().notifications.sound || chat?.sound === false };
+    return { ...notice, id: crypto.randomUUID(), silent };
+  }
+
+  /** For all that sounds: the system's notice, phones, and the page's own chime. */
+  #isSilent({ conversationId }: Notice): boolean {
+    return !this.services.settings.get().notifications.sound || this.#chatSettings(conversationId)?.sound === false;
   }
 
   #isPushed({ kind, conversationId }: Notice): boolean {
@@ -146,7 +160,7 @@ export class Notifier {
   #showHere(notice: SentNotice): void {
     const { host, log } = this.services;
     const { title, body, silent, conversationId, taskId, route, due } = notice;
-    const place = { conversationId, taskId, route };
+    const place = { conversationId, taskId, route } satisfies EachField<NoticePlace>;
     const shown: HostNotice = dropUndefined({ title, body, silent, tag: keyOf(notice), due, ...place });
     void guardedAsync(log, 'notification failed', () => host.notify(shown));
   }

@@ -1,17 +1,17 @@
 import { signal } from '@preact/signals';
 import { errorText } from '../../../../common/errors.ts';
+import type { NothingElse } from '../../../../common/nothing-else.ts';
+import type { NoticePlace } from '../../../../common/notices.ts';
 import { parseRoute, type Route, routeHash } from '../../foundation/routes/route.ts';
 import { navigate, route } from '../../foundation/routes/router.ts';
 import { type NoticeAction, noticePriority, type StatusNotice } from './notices.ts';
 
-interface Toast {
+/** "Open" leads to the chat, else to the task, else to the route, which is a hash. */
+interface Toast extends NoticePlace {
   id: number;
   title: string;
   body?: string;
   tone?: 'info' | 'error';
-  /** "Open" leads to the chat, else to the task, else to the route, which is a hash. */
-  conversationId?: string;
-  taskId?: string;
   /** As of the notice that it shows. */
   unlisted?: true;
   toldIn?: string;
@@ -19,7 +19,6 @@ interface Toast {
   overList?: true;
   /** Until its task is over, or the person closes it. */
   stays?: true;
-  route?: string;
   action?: Pick<NoticeAction, 'label' | 'run'>;
   /** The person closed it without its action. */
   onDismiss?(): unknown;
@@ -101,7 +100,8 @@ function actionsOf(toast: Toast): NoticeAction[] {
     }));
 }
 
-function placeOf({ conversationId, taskId, route }: Toast): Route | undefined {
+function placeOf({ conversationId, taskId, route, ...others }: NoticePlace): Route | undefined {
+  others satisfies NothingElse;
   if (conversationId) return { view: 'chat', id: conversationId };
   if (taskId) return { view: 'tasks', task: taskId };
   return route ? parseRoute(route) : undefined;

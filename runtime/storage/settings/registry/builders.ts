@@ -75,9 +75,9 @@ export function sharedUnless(on: Brake['on'], loosens: Loosens): Way {
 
 // The same in one piece with others of their section, as earlier versions read them. For no new setting.
 
-export const togetherFreely: Way = { sent: 'with its section' };
+export const asBeforeFreely: Way = { sent: 'with its section' };
 
-export function togetherUnless(on: Brake['on'], loosens: Loosens): Way {
+export function asBeforeUnless(on: Brake['on'], loosens: Loosens): Way {
   return { ...sharedUnless(on, loosens), sent: 'with its section' };
 }
 

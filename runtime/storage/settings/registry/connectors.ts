@@ -1,5 +1,5 @@
 import { settingPatterns } from '../../../../common/settings/patterns.ts';
-import { isLine, list, patterned, section, sharedFreely, text, togetherFreely, toggle } from './builders.ts';
+import { asBeforeFreely, isLine, list, patterned, section, sharedFreely, text, toggle } from './builders.ts';
 
 export const calendar = section({
   key: 'calendar',
@@ -8,14 +8,14 @@ export const calendar = section({
   keys: [
     patterned(
       'googleClientId',
-      togetherFreely,
+      asBeforeFreely,
       'Your own app at Google, for connecting Google Calendar',
       settingPatterns.googleClientId,
       'a Google OAuth client id',
     ),
     text(
       'googleSecretId',
-      togetherFreely,
+      asBeforeFreely,
       "The id under which Tamsel stores that app's client secret – never the secret itself",
       80,
     ),

@@ -1,5 +1,5 @@
 import { defaultDay } from '../../../../common/settings/settings.ts';
-import { clockSetting, section, togetherFreely, toggle, wholeNumber } from './builders.ts';
+import { asBeforeFreely, clockSetting, section, toggle, wholeNumber } from './builders.ts';
 import { rejectSetting } from './definitions.ts';
 
 export const day = section({
@@ -8,14 +8,14 @@ export const day = section({
   keys: [
     clockSetting(
       'workStart',
-      togetherFreely,
+      asBeforeFreely,
       'When your working day begins; nothing is planned for you before it',
       defaultDay.workStart,
     ),
-    clockSetting('workEnd', togetherFreely, 'When your working day ends, later than workStart', defaultDay.workEnd),
+    clockSetting('workEnd', asBeforeFreely, 'When your working day ends, later than workStart', defaultDay.workEnd),
     wholeNumber(
       'bufferMin',
-      togetherFreely,
+      asBeforeFreely,
       'Time kept free before and after an appointment when slots are looked for',
       {
         min: 0,
@@ -26,11 +26,11 @@ export const day = section({
     ),
     clockSetting(
       'planAt',
-      togetherFreely,
+      asBeforeFreely,
       "When the team's night, which begins at workEnd, is over",
       defaultDay.planAt,
     ),
-    toggle('aiHelps', togetherFreely, 'Let the AI find who takes on a new to-do that has no time', defaultDay.aiHelps),
+    toggle('aiHelps', asBeforeFreely, 'Let the AI find who takes on a new to-do that has no time', defaultDay.aiHelps),
   ],
   check({ workStart, workEnd }) {
     if (String(workEnd) <= String(workStart)) rejectSetting('day.workEnd', 'a time after day.workStart');

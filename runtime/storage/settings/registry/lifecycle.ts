@@ -1,6 +1,6 @@
 import { isPlainObject, type JsonObject } from '../../../../common/json.ts';
 import { defaultRetention, type RetentionDays } from '../../../../common/settings/settings.ts';
-import { expecting, group, isWholeWithin, section, togetherFreely, wholeNumber } from './builders.ts';
+import { asBeforeFreely, expecting, group, isWholeWithin, section, wholeNumber } from './builders.ts';
 import { type KeyDefinition, rejectSetting, type Way } from './definitions.ts';
 
 const dayRange = { min: 0, max: 3650 };
@@ -12,7 +12,7 @@ export const lifecycle = section({
   keys: [
     group(
       'retention',
-      togetherFreely,
+      asBeforeFreely,
       'How long records are kept',
       (way) => [
         days('traceDays', way, "The single steps of the agents' finished runs"),

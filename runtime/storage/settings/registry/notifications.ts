@@ -6,7 +6,7 @@ import {
   optionalNotices,
   optionalWords,
 } from '../../../../common/notice-kinds.ts';
-import { alsoOverHttp, expecting, hours, isOneOf, section, sharedFreely, togetherFreely, toggle } from './builders.ts';
+import { alsoOverHttp, asBeforeFreely, expecting, hours, isOneOf, section, sharedFreely, toggle } from './builders.ts';
 
 const meanings = Object.entries(optionalNotices).flatMap(([kind, { meaning }]) =>
   isOneOf(listedKinds)(kind) ? `${kind} = ${meaning}` : [],
@@ -19,15 +19,15 @@ export const notifications = section({
   keys: alsoOverHttp([
     toggle(
       'enabled',
-      togetherFreely,
+      asBeforeFreely,
       'Also notify you of replies and finished work, as far as pushFor lists them',
       true,
     ),
-    toggle('sound', togetherFreely, 'Play a sound with a notification', true),
+    toggle('sound', asBeforeFreely, 'Play a sound with a notification', true),
     toggle('computerUse', sharedFreely, 'Show a line in the app while an agent uses this PC', true),
     {
       key: 'pushFor',
-      way: togetherFreely,
+      way: asBeforeFreely,
       about: `What you are notified of; ${meanings.join(', ')}`,
       type: 'array',
       grows: false,
@@ -48,7 +48,7 @@ export const notifications = section({
     ),
     hours(
       'quietHours',
-      togetherFreely,
+      asBeforeFreely,
       `Hours in which ${optionalWords} do not notify you; they may run over midnight`,
       'no quiet hours',
     ),

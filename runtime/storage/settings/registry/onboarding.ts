@@ -1,9 +1,9 @@
 import { onboardingSteps } from '../../../../common/settings/choices.ts';
-import { choice, section, togetherFreely, toggle } from './builders.ts';
+import { asBeforeFreely, choice, section, toggle } from './builders.ts';
 
 const step = choice(
   'step',
-  togetherFreely,
+  asBeforeFreely,
   'The card that the first-run guide shows; done = none',
   onboardingSteps,
   'tour',
@@ -14,7 +14,7 @@ export const onboarding = section({
   key: 'onboarding',
   title: 'First run – how far you have come',
   keys: [
-    toggle('completed', togetherFreely, 'The first run has been finished', false),
+    toggle('completed', asBeforeFreely, 'The first run has been finished', false),
     { ...step, check: (value, path) => (formerSteps.includes(value) ? 'about' : step.check(value, path)) },
   ],
 });

@@ -7,6 +7,7 @@ import {
 } from '../../../../common/settings/settings.ts';
 import {
   alsoOverHttp,
+  asBeforeFreely,
   choice,
   isLine,
   list,
@@ -14,7 +15,6 @@ import {
   section,
   sharedFreely,
   staysFreely,
-  togetherFreely,
   toggle,
   wholeNumber,
 } from './builders.ts';
@@ -26,7 +26,7 @@ export const preferences = section({
     ...alsoOverHttp([
       choice(
         'theme',
-        togetherFreely,
+        asBeforeFreely,
         'The colours of the app; system = light or dark as your device is',
         themes,
         defaults.theme,
@@ -50,15 +50,15 @@ export const preferences = section({
       }),
       toggle(
         'enterSends',
-        togetherFreely,
+        asBeforeFreely,
         'Enter sends your message; false = Enter starts a new line',
         defaults.enterSends,
       ),
     ]),
-    toggle('openAtLogin', togetherFreely, 'Start Tamsel when you sign in to this PC', defaults.openAtLogin),
+    toggle('openAtLogin', asBeforeFreely, 'Start Tamsel when you sign in to this PC', defaults.openAtLogin),
     toggle(
       'autoDownloadUpdates',
-      togetherFreely,
+      asBeforeFreely,
       'Download new versions of Tamsel without asking',
       defaults.autoDownloadUpdates,
     ),

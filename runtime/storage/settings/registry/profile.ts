@@ -1,7 +1,7 @@
 import { settingPatterns } from '../../../../common/settings/patterns.ts';
 import { isValidZone } from '../../../../common/time/zone.ts';
 import { maxCompanyName, maxOwnName } from '../../../../common/written-limits.ts';
-import { expecting, matches, patterned, section, sharedFreely, text, togetherFreely } from './builders.ts';
+import { asBeforeFreely, expecting, matches, patterned, section, sharedFreely, text } from './builders.ts';
 
 const maxZoneLength = 64;
 
@@ -9,10 +9,10 @@ export const profile = section({
   key: 'profile',
   title: 'Profile – you and your company',
   keys: [
-    text('name', togetherFreely, 'Your name, as the agents and your colleagues call you', maxOwnName, { default: '' }),
+    text('name', asBeforeFreely, 'Your name, as the agents and your colleagues call you', maxOwnName, { default: '' }),
     text(
       'company',
-      togetherFreely,
+      asBeforeFreely,
       "Your company's name, shown in the window title and to devices that ask to join",
       maxCompanyName,
       {
@@ -21,19 +21,19 @@ export const profile = section({
     ),
     text(
       'avatarFileId',
-      togetherFreely,
+      asBeforeFreely,
       'Your picture: the id of a stored file, set when you choose a picture in Settings',
       80,
     ),
     patterned(
       'language',
-      togetherFreely,
+      asBeforeFreely,
       'The language the agents write and speak with you',
       settingPatterns.language,
       'a language code like "en" or "de"',
       { default: 'en' },
     ),
-    text('timezone', togetherFreely, 'The time zone of your schedules, working hours and quiet hours', maxZoneLength, {
+    text('timezone', asBeforeFreely, 'The time zone of your schedules, working hours and quiet hours', maxZoneLength, {
       allowed: 'an IANA time zone such as "Europe/Berlin"',
       default: (context) => context.timezone,
       check: expecting(

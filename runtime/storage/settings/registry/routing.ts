@@ -6,7 +6,7 @@ import {
   modelUseTexts,
 } from '../../../../common/models/model-uses.ts';
 import { costModes } from '../../../../common/settings/choices.ts';
-import { choice, expecting, section, text, togetherFreely, togetherUnless, toggle } from './builders.ts';
+import { asBeforeFreely, asBeforeUnless, choice, expecting, section, text, toggle } from './builders.ts';
 import type { KeyDefinition } from './definitions.ts';
 
 const aModel = 'a model "<connection>:<model>"';
@@ -33,7 +33,7 @@ const allowedTexts: Record<ModelUse, string> = {
 
 function routingUse(use: ModelUse): KeyDefinition<ModelUse> {
   const { label, description } = modelUseTexts[use];
-  return text(use, togetherFreely, `${label} – ${description.replace(/^./, (first) => first.toLowerCase())}`, 200, {
+  return text(use, asBeforeFreely, `${label} – ${description.replace(/^./, (first) => first.toLowerCase())}`, 200, {
     allowed: allowedTexts[use],
     default: 'auto',
     check: expecting(
@@ -49,14 +49,14 @@ export const routing = section({
   keys: [
     choice(
       'costMode',
-      togetherFreely,
+      asBeforeFreely,
       'What counts when the app picks a model: economy = low cost, best = quality, balanced = both',
       costModes,
       'balanced',
     ),
     toggle(
       'allowPaidFallback',
-      togetherUnless('money', (value) => value === true),
+      asBeforeUnless('money', (value) => value === true),
       'Paid use: let work go on at extra cost, such as over an API key, when no plan has quota left; false = it waits',
       false,
     ),

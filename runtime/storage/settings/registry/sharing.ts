@@ -1,4 +1,4 @@
-import { section, staysUnless, togetherUnless, toggle } from './builders.ts';
+import { asBeforeUnless, section, staysUnless, toggle } from './builders.ts';
 
 export const library = section({
   key: 'library',
@@ -7,7 +7,7 @@ export const library = section({
   keys: [
     toggle(
       'publish',
-      togetherUnless('words', (value) => value === true),
+      asBeforeUnless('words', (value) => value === true),
       'Your agents may publish skills in the public library',
       true,
     ),
@@ -20,7 +20,7 @@ export const feedback = section({
   keys: [
     toggle(
       'includeDiagnostics',
-      togetherUnless('words', (value) => value === true),
+      asBeforeUnless('words', (value) => value === true),
       'Add technical details about the app to the feedback you send',
       false,
     ),

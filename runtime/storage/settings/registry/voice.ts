@@ -3,6 +3,8 @@ import { localSpeechIds, type SpeechPurpose } from '../../../../common/models/lo
 import { realtimeUses, voiceEngineChoices } from '../../../../common/settings/choices.ts';
 import { settingPatterns } from '../../../../common/settings/patterns.ts';
 import {
+  asBeforeFreely,
+  asBeforeUnless,
   choice,
   expecting,
   isOneOf,
@@ -10,8 +12,6 @@ import {
   patterned,
   section,
   sharedFreely,
-  togetherFreely,
-  togetherUnless,
   toggle,
 } from './builders.ts';
 import { type KeyDefinition, rejectSetting, type Way } from './definitions.ts';
@@ -39,7 +39,7 @@ export const voice = section({
   keys: [
     patterned(
       'ttsVoice',
-      togetherFreely,
+      asBeforeFreely,
       'The speaker with which this PC reads aloud',
       settingPatterns.speaker,
       `a speaker number of this PC's voice such as "3", or null. Choose a system voice in Settings › Models on that device`,
@@ -47,14 +47,14 @@ export const voice = section({
     ),
     choice(
       'realtime',
-      togetherUnless('money', (value) => value === 'auto'),
+      asBeforeUnless('money', (value) => value === 'auto'),
       'Real-time voices over an API key, which are paid by use: auto = calls may take them, off = never',
       realtimeUses,
       'off',
     ),
     toggle(
       'talker',
-      togetherFreely,
+      asBeforeFreely,
       "The free voice: a fast model answers in calls that your device hears and reads aloud. Off, the agents' own turns answer, which takes longer; null = on",
     ),
     choice(
@@ -66,13 +66,13 @@ export const voice = section({
     ),
     localModel(
       'localStt',
-      togetherFreely,
+      asBeforeFreely,
       'The model with which this PC turns speech into text; download it in Settings › Models',
       'stt',
     ),
     localModel(
       'localTts',
-      togetherFreely,
+      asBeforeFreely,
       'The model with which this PC speaks; download it in Settings › Models',
       'tts',
     ),
@@ -89,7 +89,7 @@ export const voice = section({
     },
     {
       key: 'vocabulary',
-      way: togetherFreely,
+      way: asBeforeFreely,
       about: 'Names and terms that dictation and calls should spell right; the agents add those they learn',
       type: 'array',
       grows: true,
