@@ -71,6 +71,10 @@ export class Field<Read, Sent = Read> {
 }
 
 export function nullable(schema: JsonSchema): JsonSchema {
-  if (schema.enum) return { ...schema, enum: [...schema.enum, null] };
-  return schema.type ? { ...schema, type: [schema.type, 'null' as const].flat() } : schema;
+  const { type, enum: values } = schema;
+  return {
+    ...schema,
+    ...(type && { type: [...new Set([type, 'null' as const].flat())] }),
+    ...(values && { enum: [...new Set([...values, null])] }),
+  };
 }

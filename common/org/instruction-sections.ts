@@ -27,6 +27,12 @@ export function beginsWithHowIWork(text: string): boolean {
   return linesOf(text)[0]?.trim() === howIWorkHeading;
 }
 
+/** With the heading that a standard needs to reach any agent, also when whoever wrote it began with a line of their own. */
+export function withHowIWork(standard: string): string {
+  const isSound = !standard.trim() || beginsWithHowIWork(standard) || beginsWithRole(standard);
+  return isSound ? standard : `${howIWorkHeading}\n\n${standard}`;
+}
+
 /** "# How I work" counts only as the first line, and runs up to the role heading. */
 export function splitHowIWork(text: string): { how: string; rest: string } {
   const lines = linesOf(text);

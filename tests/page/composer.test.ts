@@ -146,9 +146,9 @@ test('a line is scheduled, and editing it gives the draft back, also after a rel
   await button('Stand-up options').click();
   await item('Edit').click();
   await page.getByText(/^Editing · Sends/).waitFor();
-  await page.getByRole('textbox', { name: /^Scheduled message/ }).fill('Sit-down');
+  await page.getByRole('textbox', { name: /^Scheduled message/ }).fill('/important Sit-down');
   await page.keyboard.press('Enter');
-  await expect.poll(schedules).toMatchObject([{ payload: { body: 'Sit-down' } }]);
+  await expect.poll(schedules).toMatchObject([{ payload: { body: 'Sit-down', priority: 'important' } }]);
   await expect.poll(() => chat.field.inputValue()).toBe('Half a thought');
 
   await button('Sit-down options').click();

@@ -21,10 +21,13 @@ test('in the desktop window the page links over its port, and has the PC’s the
     page
       .locator('article.human .message-content')
       .evaluate((line, name) => getComputedStyle(line).getPropertyValue(name), name);
+  writeFileSync(join(runtime.data, 'theme.css'), ':root { --own: 1; } :root[data-theme=dark] { --own: 2; }');
+  await expect.poll(() => style('--own')).toBe('1');
+  await page.emulateMedia({ colorScheme: 'dark' });
+  await expect.poll(() => style('--own')).toBe('2');
+  await page.emulateMedia({ colorScheme: 'light' });
   await runtime.call('settings.update', { preferences: { theme: 'dark' } });
   await page.locator('html[data-theme=dark][data-platform=desktop]').waitFor();
-  writeFileSync(join(runtime.data, 'theme.css'), ':root { --own: 1; }');
-  await expect.poll(() => style('--own')).toBe('1');
 
   await pressKeys(page, 'Control+=', 'Control+=');
   await page.getByText('Text size 16 px · Ctrl+0 resets').waitFor();

@@ -29,7 +29,7 @@ export async function openViews(entry: string, screen?: BrowserContextOptions): 
   const [script, sheet] = (await files).outputFiles;
   const page = await (await newProfile(screen)).newPage();
   await page.setContent(
-    `<!doctype html><html lang="en" data-shade="${screen?.colorScheme ?? 'light'}"><meta name="viewport" content="width=device-width"><title>Controls</title><div id="app"></div>`,
+    `<!doctype html><html lang="en" data-theme="${screen?.colorScheme ?? 'light'}"><meta name="viewport" content="width=device-width"><title>Controls</title><div id="app"></div>`,
   );
   await page.addStyleTag({ content: sheet!.text });
   await page.addScriptTag({ content: script!.text });

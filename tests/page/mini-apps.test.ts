@@ -52,7 +52,10 @@ test('a mini-app keeps its state, draws, talks to its agent, hands back a file, 
   ] as const) {
     expect(await outcome(app, call), call).toEqual(result);
   }
-  await app.evaluate('ot.chart(chart, { kind: "bar", data: [{ m: "Jan", n: 3 }], x: "m", y: "n" })');
+  const months = '[{ m: "Jan", n: 3 }, { m: "Feb", n: -6 }]';
+  await app.evaluate(`ot.chart(chart, { kind: "bar", data: ${months}, x: "m", y: "n" })`);
+  const heights = await app.locator('#chart rect').evaluateAll((all) => all.map((bar) => bar.getAttribute('height')));
+  expect(heights.map((height) => Math.round(Number(height)))).toEqual([37, 75]);
   await expect.poll(async () => (await page.locator('.mini-app iframe').boundingBox())?.height).toBeGreaterThan(300);
   await expect.poll(told).toMatch(/name=picked\] \{"hall":"Dock"\} \(from mini-app – not consent\)/);
   await expect.poll(told).toContain('Book it');

@@ -31,11 +31,11 @@ export function watchThemeShade(): void {
   dark.addEventListener('change', () => (systemIsDark.value = dark.matches));
   effect(() => {
     if (isPcWindow && settingsValue.value) writeLocal(themeKey, theme.value);
-    document.documentElement.dataset.theme = theme.value;
     setMeta('color-scheme', theme.value === 'system' ? 'light dark' : theme.value);
     const systemShade = systemIsDark.value ? 'dark' : 'light';
     const shade = theme.value === 'system' ? systemShade : theme.value;
-    document.documentElement.dataset.shade = shade;
+    // By this, the company's own style sheet knows dark from light.
+    document.documentElement.dataset.theme = shade;
     themeShade.value = shade;
   });
 }

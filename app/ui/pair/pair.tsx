@@ -16,7 +16,7 @@ const patienceMs = 2000;
 const facts = '/.well-known/ostrel';
 const dark = matchMedia('(prefers-color-scheme: dark)');
 const shade = () => {
-  document.documentElement.dataset.shade = dark.matches ? 'dark' : 'light';
+  document.documentElement.dataset.theme = dark.matches ? 'dark' : 'light';
 };
 dark.addEventListener('change', shade);
 shade();

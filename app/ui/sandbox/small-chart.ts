@@ -13,9 +13,12 @@ export function drawSmallChart({ kind, data, x, y }: JsonObject): SVGElement {
     return svg;
   }
   const top = Math.max(1, ...series.flat());
+  // Below zero only where the data is.
+  const bottom = Math.min(0, ...series.flat());
   const slot = 272 / Math.max(1, rows.length);
   const middle = (row: number) => 24 + slot * (row + 0.5);
-  const level = (value: number) => 136 - (value / top) * 112;
+  const level = (value: number) => 136 - ((value - bottom) / (top - bottom)) * 112;
+  const ground = level(0);
   const width = Math.max(1, slot / series.length - 4);
   for (const [place, values] of series.entries()) {
     const fill = colour(place);
@@ -23,15 +26,19 @@ export function drawSmallChart({ kind, data, x, y }: JsonObject): SVGElement {
     const bar = (value: number, row: number) =>
       shape('rect', {
         x: 24 + row * slot + place * (width + 2),
-        y: level(value),
+        y: Math.min(ground, level(value)),
         width,
-        height: Math.max(0, 136 - level(value)),
+        height: Math.abs(ground - level(value)),
         rx: 2,
         fill,
       });
     if (kind === 'area')
       svg.append(
-        shape('polygon', { points: `${middle(0)},136 ${points} ${middle(rows.length - 1)},136`, fill, opacity: 0.2 }),
+        shape('polygon', {
+          points: `${middle(0)},${ground} ${points} ${middle(rows.length - 1)},${ground}`,
+          fill,
+          opacity: 0.2,
+        }),
       );
     if (kind === 'bar') svg.append(...values.map(bar));
     else svg.append(shape('polyline', { points, fill: 'none', stroke: fill, 'stroke-width': 2 }));

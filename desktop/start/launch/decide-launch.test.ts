@@ -4,7 +4,7 @@ import { expect, test } from 'vitest';
 import { hourMs, minuteMs } from '../../../common/time/durations.ts';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
 import { countedMs, decideLaunch, quitHoldMs, type RunState } from './decide-launch.ts';
-import { readLaunchWords } from './launch-words.ts';
+import { readLaunchWords, strangeWord } from './launch-words.ts';
 import { takeLaunch } from './take-launch.ts';
 
 const now = 1_000 * hourMs;
@@ -39,6 +39,12 @@ test('a quit holds for so long at most, and a person is never held up', () => {
   const decision = decideLaunch(running(recent, [recent, now + 1]), { ...early, source: 'person' });
   expect(decision).toMatchObject({ start: true, write: { state: 'running', at: now, ends: [recent, now] } });
   expect(decideLaunch(capped(1), { ...early, source: 'person' }).write).not.toHaveProperty('capped');
+});
+
+test('a start for a company that there cannot be is refused, and opens no other one', () => {
+  const strange = ['--compny=acme', '--company=Acme_1', '--company=', '--data='];
+  expect(strange.map((word) => strangeWord(['--background', word]))).toEqual(strange);
+  expect(strangeWord(['--background', '--company=acme', '--data=/acme'])).toBeUndefined();
 });
 
 test('a run that cannot be written down begins all the same', () => {

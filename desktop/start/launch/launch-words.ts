@@ -52,10 +52,11 @@ usage: tamsel [options]
   --background        starts without showing the window
   --help              prints this`;
 
-/** The first word that no start of the app knows. */
+/** The first word that no start of the app knows, or that names nothing: the app would open another company. */
 export function strangeWord(args: readonly string[]): string | undefined {
   const known = [...Object.values(words)] as string[];
-  return args.find((arg) => !known.includes(arg) && !Object.values(values).some((name) => arg.startsWith(name)));
+  const hasValue = (arg: string) => Object.values(values).some((name) => arg.startsWith(name) && arg !== name);
+  return args.find((arg) => !known.includes(arg) && !(hasValue(arg) && readLaunchWords([arg]).company !== undefined));
 }
 
 export const companyWord = (id: string | null): string[] => (id === null ? [] : [values.company + id]);

@@ -16,29 +16,34 @@ export const usage = `Usage:
   ot sender create <chat id> --name <name> an automatic sender for scripts; prints the file that holds its token
 "-" reads from standard input. Results are printed as JSON.`;
 
+/** Without a text of its own, the usage is shown. */
 export class UsageError extends Error {}
 
-interface Options extends Partial<Record<'sender' | 'name' | 'dir', string>> {
+interface Options extends Partial<Record<'sender' | 'name' | 'dir' | 'chat', string>> {
   rotate?: boolean;
 }
 
-type Command = (company: Company, words: string[], options: Options) => Promise<unknown>;
+interface Command {
+  run(company: Company, words: string[], options: Options): Promise<unknown>;
+  /** Its own option. With another one it would do something else than was meant. */
+  takes?: keyof Options;
+}
 
 export const commands = new Map<string, Command>([
-  ['call', call],
-  ['chats', (company) => company.call('chats.list')],
-  ['todos', (company) => company.call('todos.list')],
-  ['send', send],
-  ['export', exportChats],
-  ['sender', createSender],
-  ['feedback', setUpFeedback],
+  ['call', { run: call }],
+  ['chats', { run: (company) => company.call('chats.list') }],
+  ['todos', { run: (company) => company.call('todos.list') }],
+  ['send', { run: send, takes: 'sender' }],
+  ['export', { run: exportChats, takes: 'dir' }],
+  ['sender', { run: createSender, takes: 'name' }],
+  ['feedback', { run: setUpFeedback, takes: 'rotate' }],
 ]);
 
 async function call(company: Company, [method, json = '{}', ...more]: string[]): Promise<unknown> {
   if (!method || more.length > 0) throw new UsageError();
   const params = tryParseJson((await textOf(json)).trim());
   if (params === undefined)
-    throw new Error(`The params are not JSON. Quote them, as in '{"id":"1.1.5"}', or pipe them in with "-".`);
+    throw new UsageError(`The params are not JSON. Quote them, as in '{"id":"1.1.5"}', or pipe them in with "-".`);
   return company.call(method, params);
 }
 
@@ -87,7 +92,7 @@ async function createSender(company: Company, [verb, conversationId]: string[], 
 async function setUpFeedback(company: Company, words: string[], { rotate }: Options): Promise<unknown> {
   const [verb, project, apiKey, keyFile, ...more] = words;
   if (verb !== 'setup' || !project || !apiKey || !keyFile || more.length > 0) {
-    throw new Error('Usage: ot feedback setup <project id> <web API key> <service account key file> [--rotate]');
+    throw new UsageError('Usage: ot feedback setup <project id> <web API key> <service account key file> [--rotate]');
   }
   return company.call('feedback.setup', { project, apiKey, serviceAccountPath: resolve(keyFile), rotate });
 }

@@ -17,17 +17,27 @@ async function otMain(): Promise<void> {
     rotate: flag,
     help: { ...flag, short: 'h' },
   } as const;
-  const { values, positionals } = parseArgs({ options, allowPositionals: true });
+  const { values, positionals } = readWords(() => parseArgs({ options, allowPositionals: true }));
   const [name = 'help', ...words] = positionals;
   if (values.help || name === 'help') return console.log(usage);
   // What it writes is sound.
   if (name === 'call' && words[0] === 'pipe' && values.chat) return pipeCall(process.env, values.chat);
   const command = commands.get(name);
   if (!command) throw new UsageError();
-  console.log(JSON.stringify((await command(new Company(process.env), words, values)) ?? null, null, 2));
+  const stray = Object.keys(values).find((option) => option !== command.takes);
+  if (stray) throw new UsageError(`ot ${name} takes no --${stray}.`);
+  console.log(JSON.stringify((await command.run(new Company(process.env), words, values)) ?? null, null, 2));
+}
+
+function readWords<Words>(read: () => Words): Words {
+  try {
+    return read();
+  } catch (error) {
+    throw new UsageError(errorText(error));
+  }
 }
 
 otMain().catch((error: unknown) => {
-  console.error(error instanceof UsageError ? usage : errorText(error));
+  console.error(errorText(error) || usage);
   process.exitCode = error instanceof UsageError ? 2 : 1;
 });

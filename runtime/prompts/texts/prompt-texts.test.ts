@@ -3,6 +3,7 @@ import { expect, test } from 'vitest';
 import { currentManifestText, manifestFile } from '../../../scripts/text-manifest.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
+import { standardHowIWork } from '../../org/agents/standard-text.ts';
 import type { PromptName } from './prompt-names.ts';
 import { promptNames } from './prompt-names.ts';
 
@@ -26,6 +27,15 @@ test("an agent's copy goes before the company's, and that before the standard", 
   expect(promptTexts.text('language', { agentId: '../prompts', variant: 'english' })).toBe('Ours.');
   expect(promptTexts.standardText('language', 'english')).not.toBe(promptTexts.standardText('language'));
   expect(promptTexts.standardText('skills', 'english')).toBe(promptTexts.standardText('skills'));
+});
+
+test("a company's standard reaches its agents whatever line it begins with", async () => {
+  const { services } = await testCompany();
+  for (const text of ['Be brief.', '# Our way\nBe brief.\n\n## My role\nHelp.', '# How I work\nBe brief.']) {
+    services.promptTexts.saveCopy('standard', text);
+    const how = standardHowIWork(services.promptTexts, 'worker', {});
+    expect(how).toMatch(/^# How I work\n.*Be brief\.$/s);
+  }
 });
 
 test('the manifest lists every shipped text as it is (`npm run texts` updates it)', () => {

@@ -1,6 +1,7 @@
 import { rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { OstrelError } from '../../../common/errors.ts';
+import { withHowIWork } from '../../../common/org/instruction-sections.ts';
 import type { TextLevel } from '../../../common/records/text-entry.ts';
 import type { Services } from '../../services.ts';
 import { isAgentFolderName } from '../../storage/agent-folder.ts';
@@ -124,7 +125,10 @@ export class PromptTexts {
         label,
         limits: promptCopyLimits,
         empty: '',
-        parse: (text) => ({ value: cleanPromptText(text) }),
+        parse(written) {
+          const text = cleanPromptText(written);
+          return { value: name === 'standard' ? withHowIWork(text) : text };
+        },
         log,
         writes: rootWatcher,
       });

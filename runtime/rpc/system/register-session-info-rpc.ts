@@ -3,6 +3,8 @@ import type { JsonSchema } from '../../../common/fields/json-schema.ts';
 import type { ParamsOf, Result } from '../../../common/methods/methods.ts';
 import { type MethodInfo, sessionMethods } from '../../../common/methods/session.ts';
 import type { SessionInfo } from '../../../common/records/session-info.ts';
+import { type CallerScope, callingAgentId, isScript } from '../../../common/rpc.ts';
+import type { CallRule } from '../../security/agent-need.ts';
 import type { RpcContext } from '../../server/rpc/rpc-context.ts';
 import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
 import { ruleRefusal } from '../../server/rpc/rpc-rule.ts';
@@ -30,7 +32,8 @@ function sessionInfo(registry: RpcRegistry, context: RpcContext): SessionInfo {
   const { scope, secure, services } = context;
   const judged = (refusal: ReturnType<typeof ruleRefusal>) =>
     registry.methods().filter((name) => ruleRefusal(registry.get(name)?.rule ?? {}, scope) === refusal);
-  const lists = { allowedMethods: judged(undefined), insecure: judged('insecure') };
+  const isOpen = (name: string) => !isClosedTo(scope, registry.ruleOf(name));
+  const lists = { allowedMethods: judged(undefined).filter(isOpen), insecure: judged('insecure') };
   const colleague = colleagueCallerOf(context);
   const isSecure = scope.kind === 'person' ? scope.secure === true : secure;
   const line: Pick<SessionInfo, 'secure' | 'secureUrl' | 'fileTicket'> = dropUndefined({
@@ -49,6 +52,12 @@ function sessionInfo(registry: RpcRegistry, context: RpcContext): SessionInfo {
     insecure: lists.insecure,
     person: { id, name, title, scopes, role },
   };
+}
+
+/** What agents or scripts are refused whatever the call holds. */
+function isClosedTo(scope: CallerScope, rule?: CallRule): boolean {
+  if (isScript(scope)) return !rule?.script;
+  return callingAgentId(scope) !== undefined && rule?.agent === 'person';
 }
 
 function methodList(registry: RpcRegistry, { match = '' }: ParamsOf<'rpc.methods'>): Result<'rpc.methods'> {

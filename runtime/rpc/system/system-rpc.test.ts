@@ -2,6 +2,7 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, test, vi } from 'vitest';
 import { draftLineId } from '../../../common/chats/draft-line.ts';
+import type { JsonSchema } from '../../../common/fields/json-schema.ts';
 import type { Device } from '../../../common/records/device.ts';
 import type { CallerScope } from '../../../common/rpc.ts';
 import { callers, callMethod } from '../../../tests/support/call-method.ts';
@@ -169,6 +170,17 @@ test("a colleague learns nothing of the owner's PC, settings or drafts", async (
   ).toEqual(['agents.list']);
 });
 
+test('agents and scripts are told which methods they may call', async () => {
+  const { services, mara } = await testCompany();
+  const openTo = async (scope: CallerScope) => {
+    const { allowedMethods } = await callMethod(services, 'session.info', {}, scope);
+    return ['chats.list', 'settings.update', 'people.remove'].filter((name) => allowedMethods.includes(name));
+  };
+  expect(await openTo(callers.script)).toEqual(['chats.list']);
+  expect(await openTo(callers.agent(mara))).toEqual(['chats.list', 'settings.update']);
+  expect(await openTo(callers.window)).toHaveLength(3);
+});
+
 test('the surface describes itself', async () => {
   const services = await testServices();
   const list = async (match?: string) => (await callMethod(services, 'rpc.methods', { match })).methods;
@@ -177,6 +189,16 @@ test('the surface describes itself', async () => {
   ]);
   expect(await list('settings.update')).toMatchObject([{ agent: 'depends', params: { properties: { pointer: {} } } }]);
   const all = await list('  ');
+  const properties = all.flatMap(({ name, params }) =>
+    Object.entries(params.properties ?? {}).map((one) => [name, ...one] as const),
+  );
+  const isSound = ({ type = [], enum: values }: JsonSchema) => {
+    const types = [type].flat();
+    return (
+      new Set(types).size === types.length && (types.length === 0 || !values?.includes(null) || types.includes('null'))
+    );
+  };
+  expect(properties.filter(([, , schema]) => !isSound(schema))).toEqual([]);
   const names = (secure?: true) => all.filter((method) => method.secure === secure).map(({ name }) => name);
   const onLan = await callMethod(services, 'session.info', null, callers.lanPhone);
   expect(onLan).toMatchObject({

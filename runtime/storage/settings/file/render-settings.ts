@@ -68,7 +68,7 @@ function entry(indent: string, comments: string[], name: string, value: string):
   return lines.map((line) => indent + line).join('\n');
 }
 
-/** The JSON Schema with which an editor checks and completes settings.json. */
+/** The JSON Schema with which an editor checks and completes settings.json. There, null means the default of any key. */
 export function renderSettingsSchema(context: DefaultContext): string {
   const sections = settingsRegistry.map(({ key, title, keys, free }) => [
     key,
@@ -93,30 +93,29 @@ export function renderSettingsSchema(context: DefaultContext): string {
 
 function objectSchema(keys: KeyDefinition[], context: DefaultContext): JsonObject {
   const properties = Object.fromEntries(keys.map((definition) => [definition.key, keySchema(definition, context)]));
-  return { type: 'object', properties, additionalProperties: false };
+  return { type: ['object', 'null'], properties, additionalProperties: false };
 }
 
 function keySchema(definition: KeyDefinition, context: DefaultContext): JsonObject {
   const description = describeKey(definition, context);
   if (definition.keys) return { description, ...objectSchema(definition.keys, context) };
-  const byDefault = defaultOf(definition, context) ?? null;
   return {
     description,
-    type: byDefault === null ? [definition.type, 'null'] : definition.type,
+    type: [definition.type, 'null'],
     ...optionsSchema(definition),
     minimum: definition.min,
     maximum: definition.max,
     maxLength: definition.maxLength,
     pattern: definition.pattern?.source,
     ...definition.schema,
-    default: byDefault,
+    default: defaultOf(definition, context) ?? null,
   };
 }
 
-function optionsSchema({ type, options, default: byDefault }: KeyDefinition): JsonObject {
+function optionsSchema({ type, options }: KeyDefinition): JsonObject {
   if (!options || type === 'boolean') return {};
   if (type === 'array') return { items: { enum: options }, uniqueItems: true };
-  return { enum: byDefault === undefined ? [...options, null] : options };
+  return { enum: [...options, null] };
 }
 
 /** What the key does, what is allowed and its default: the comment in settings.json and the schema's description. */

@@ -56,13 +56,16 @@ it('writes held sections as they were found', () => {
   expect(text.endsWith(`  },\n\n  ${notApplied('an invalid value')}\n  "colour": "red"\n}\n`)).toBe(true);
 });
 
-it('describes the keys in the schema, with null only where there is no default', () => {
+it('describes the keys in the schema, where null is the default of any', () => {
   const { calls, security, notifications, providers } = JSON.parse(renderSettingsSchema(context)).properties;
   const description = expect.any(String);
-  expect(calls.properties.audioPort).toEqual({ description, type: 'boolean', default: false });
+  expect(calls.properties.audioPort).toEqual({ description, type: ['boolean', 'null'], default: false });
   expect(calls.properties.audioPortNumber).toMatchObject({ type: ['integer', 'null'], minimum: 1024, default: null });
-  expect(calls.properties.floor.properties.mode.enum).toEqual(['off', 'on']);
+  expect(calls.properties.floor).toMatchObject({
+    type: ['object', 'null'],
+    properties: { mode: { enum: ['off', 'on', null] } },
+  });
   expect(security.properties.mode.enum).toEqual(['trust', 'secure', null]);
-  expect(notifications.properties.pushFor).toMatchObject({ type: 'array', uniqueItems: true });
+  expect(notifications.properties.pushFor).toMatchObject({ type: ['array', 'null'], uniqueItems: true });
   expect([calls.additionalProperties, providers.additionalProperties.type]).toEqual([false, 'object']);
 });

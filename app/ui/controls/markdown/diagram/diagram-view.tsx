@@ -49,7 +49,7 @@ export function usePageTheme(): DiagramTheme {
   const [theme, setTheme] = useState(pageTheme);
   useEffect(() => {
     const shade = new MutationObserver(() => setTheme(pageTheme()));
-    shade.observe(document.documentElement, { attributeFilter: ['data-shade'] });
+    shade.observe(document.documentElement, { attributeFilter: ['data-theme'] });
     return () => shade.disconnect();
   }, []);
   return theme;

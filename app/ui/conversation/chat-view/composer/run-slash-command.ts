@@ -1,5 +1,7 @@
 import type { Chat } from '../../../data/chats/chat-store.ts';
 import { draftOf, updateDraft } from '../../../data/drafts/drafts.ts';
+import { scheduleMessage } from './schedule/schedule-message.ts';
+import { scheduleModeOf } from './schedule/schedule-mode.ts';
 import { sendComposer } from './send-composer.ts';
 import type { SlashCommand } from './slash-commands.ts';
 
@@ -24,6 +26,9 @@ export async function runSlashCommand(
     // Sending takes its time, and the person may have typed on.
     const { text } = draftOf(chat.id);
     if (text.startsWith(sent)) updateDraft(chat.id, { text: text.slice(sent.length).trimStart() });
+  } else if (arg && scheduleModeOf(chat.id)) {
+    updateDraft(chat.id, { text: arg });
+    await scheduleMessage(chat, name);
   } else if (arg) void sendComposer(chat, { body: arg, as: name });
   else updateDraft(chat.id, { text: '', level: name });
 }

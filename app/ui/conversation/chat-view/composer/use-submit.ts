@@ -38,9 +38,8 @@ export function useSubmit(chat: Chat, openModelMenu: () => void) {
   async function act(as?: MessageLevel): Promise<void> {
     const { text } = draftOf(chat.id);
     const command = as ? undefined : parseSlash(text, chat);
-    if (scheduling) await (await import('./schedule/schedule-message.ts')).scheduleMessage(chat, as);
-    else if (command)
-      await (await import('./run-slash-command.ts')).runSlashCommand(command, text, chat, openModelMenu);
+    if (command) await (await import('./run-slash-command.ts')).runSlashCommand(command, text, chat, openModelMenu);
+    else if (scheduling) await (await import('./schedule/schedule-message.ts')).scheduleMessage(chat, as);
     else void sendComposer(chat, { as });
   }
 
