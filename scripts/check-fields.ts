@@ -4,7 +4,6 @@
  * Where they go on without one, into a record or a call outside, what the type of that place names counts as read, and all of
  * them where it names nothing.
  */
-import { execFileSync } from 'node:child_process';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import {
@@ -62,6 +61,7 @@ import {
   TypeFlags,
 } from 'typescript/sync';
 import { projectDir } from './folders.ts';
+import { projectFiles } from './project-files.ts';
 
 type Taker = ArrowFunction | FunctionDeclaration | FunctionExpression | MethodDeclaration;
 
@@ -105,8 +105,7 @@ const sameItems = new Set(['filter', 'find', 'findLast', 'slice', 'toSorted', 't
 const withItems = new Set([...sameItems, 'map', 'flatMap', 'forEach', 'some', 'every', 'findIndex']);
 const copies = new Set(['sentOf', 'withSent', 'readFields', 'dropUndefined']);
 
-const listed = execFileSync('git', ['ls-files', 'runtime'], { cwd: projectDir, encoding: 'utf8' }).split('\n');
-const files = listed
+const files = projectFiles('runtime')
   .filter((file) => /(?<!\.test|\.test-support|\.d)\.ts$/.test(file))
   .filter((file) => /\b(?:registrar|\w+Tool)\(/.test(readFileSync(join(projectDir, file), 'utf8')));
 

@@ -3,7 +3,6 @@
  * pass: the product runs without it, and nothing tells. A part with a default is there all the same. Where fields come from
  * elsewhere, in a variable or a spread, they count as given.
  */
-import { execFileSync } from 'node:child_process';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import {
@@ -32,6 +31,7 @@ import {
 } from 'typescript/ast';
 import { API } from 'typescript/sync';
 import { projectDir } from './folders.ts';
+import { projectFiles } from './project-files.ts';
 
 interface Part {
   file: string;
@@ -43,8 +43,7 @@ interface Part {
 }
 
 const folders = ['app', 'common', 'desktop', 'machine', 'meet', 'runtime'];
-const listed = execFileSync('git', ['ls-files', ...folders], { cwd: projectDir, encoding: 'utf8' }).split('\n');
-const files = listed.filter((file) => /(?<!\.test|\.test-support|\.d)\.tsx?$/.test(file));
+const files = projectFiles(...folders).filter((file) => /(?<!\.test|\.test-support|\.d)\.tsx?$/.test(file));
 const texts = new Map(files.map((file) => [file, readFileSync(join(projectDir, file), 'utf8')]));
 
 const api = new API({ cwd: projectDir });

@@ -1,14 +1,14 @@
 /**
- * Fails where a page of `docs/` or a comment sends its reader to a file that isn't there, or a page to a name that no
- * code has, or a text of the app people to settings that it doesn't have: what is moved or renamed leaves its signposts behind.
+ * Fails where a page of `docs/` or a comment sends its reader to a file that isn't there, or a page to one of several that are
+ * called alike, or to a name that isn't where it says, or a text of the app people to settings that it doesn't have: what is
+ * moved or renamed leaves its signposts behind.
  */
-import { execFileSync } from 'node:child_process';
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { projectDir } from './folders.ts';
+import { projectFiles } from './project-files.ts';
 
-const listed = execFileSync('git', ['ls-files', '-co', '--exclude-standard'], { cwd: projectDir, encoding: 'utf8' });
-const files = listed.split('\n').filter((file) => file && existsSync(join(projectDir, file)));
+const files = projectFiles();
 const read = (file: string) => readFileSync(join(projectDir, file), 'utf8');
 
 /** Files and folders by each piece of their path, since a signpost begins where its reader stands. */
@@ -36,10 +36,25 @@ for (const page of files.filter((name) => /^(?:docs\/.*|README)\.md$/.test(name)
     /(?<![\w./-])(?:app|common|desktop|fakes|machine|meet|resources|runtime|scripts|tests)\/[\w./-]*\w/g,
   ))
     if (!existsSync(join(projectDir, path))) lost.add(`${page}: ${path}`);
-  for (const [, path = ''] of text.matchAll(/`(\w[\w./-]*\.(?:tsx?|grit))`/g))
-    if (!places.has(path)) lost.add(`${page}: ${path}`);
+  for (const line of text.split('\n')) for (const path of unclear(line)) lost.add(`${page}: ${path}`);
   for (const [, name = ''] of text.matchAll(/`([a-z][\w.]*[a-z\d])(?:\([^`]*\))?`/gi))
     if (!places.has(name) && !name.split('.').every((word) => words.has(word))) lost.add(`${page}: ${name}`);
+}
+
+/** Of several files of one name, a line means the one in the folder that it named before. */
+function unclear(line: string): string[] {
+  let folder = '';
+  return [...line.matchAll(/(?:`(\w+)` in )?`(\w[\w./-]*(?:\/|\.(?:tsx?|grit)))`(?: \(`(\w+)`\))?/g)].flatMap(
+    ([said, before, path = '', behind]) => {
+      const named = files.filter((file) => file === path || file.endsWith(`/${path}`));
+      const near = named.filter((file) => file === path || (folder && file.startsWith(folder)));
+      const [file, ...others] = near.length > 0 ? near : named;
+      folder = path.endsWith('/') ? path : (file ?? '').replace(/[^/]*$/, '');
+      if (path.endsWith('/')) return [];
+      const name = before ?? behind;
+      return file && others.length === 0 && (!name || new RegExp(`\\b${name}\\b`).test(read(file))) ? [] : [said];
+    },
+  );
 }
 
 const pages = [...read('app/ui/settings/settings-pages.ts').matchAll(/^ {2}(\w+): \{\n +title: '([^']+)'/gm)];

@@ -2,10 +2,10 @@
  * Fails on an import that goes up in the house that `docs/road-of-a-line.md` draws: an area of the runtime knows its own
  * storey and those below. The areas on the ground know no other one, nor the services that are built of them all.
  */
-import { execFileSync } from 'node:child_process';
 import { readFileSync } from 'node:fs';
 import { join, posix } from 'node:path';
 import { projectDir } from './folders.ts';
+import { projectFiles } from './project-files.ts';
 
 const read = (file: string) => readFileSync(join(projectDir, file), 'utf8');
 const drawing = /^ runtime\b.*\n([\s\S]*?)^ machine\b/m.exec(read('docs/road-of-a-line.md'))?.[1] ?? '';
@@ -17,13 +17,12 @@ const storeys = drawing
 const heightOf = new Map(storeys.reverse().flatMap((names, height) => names.map((name) => [name, height] as const)));
 
 const problems: string[] = [];
-const files = execFileSync('git', ['ls-files', 'runtime/*/*.ts'], { cwd: projectDir, encoding: 'utf8' }).split('\n');
-for (const file of files.filter((name) => name && !/\.test(?:-support)?\.ts$/.test(name))) {
+for (const file of projectFiles('runtime/*/*.ts').filter((name) => !/\.test(?:-support)?\.ts$/.test(name))) {
   const area = areaOf(file);
   const height = heightOf.get(area);
   if (height === undefined) problems.push(`${area} stands on no storey of docs/road-of-a-line.md.`);
   else
-    for (const [, path = ''] of read(file).matchAll(/(?:from|import\() ?'(\.[^']+)'/g)) {
+    for (const [, path = ''] of read(file).matchAll(/(?:from|import)[ (]'(\.[^']+)'/g)) {
       const target = posix.join(posix.dirname(file), path);
       if (target.startsWith('runtime/') && areaOf(target) !== area && !mayKnow(height, areaOf(target)))
         problems.push(`${file} imports ${target}, which is above it or beside it on the ground.`);

@@ -3,7 +3,6 @@
  * method that nobody calls, a setting that nobody reads. Tests don't count. It goes by names, so another thing of the same
  * name hides one.
  */
-import { execFileSync } from 'node:child_process';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { chatSettings } from '../common/records/chat-columns.ts';
@@ -12,6 +11,7 @@ import { Database } from '../runtime/storage/database.ts';
 import type { KeyDefinition } from '../runtime/storage/settings/registry/definitions.ts';
 import { settingsRegistry } from '../runtime/storage/settings/registry/registry.ts';
 import { projectDir } from './folders.ts';
+import { projectFiles } from './project-files.ts';
 
 /** What others alone use. */
 const forOthers = {
@@ -25,8 +25,7 @@ const forOthers = {
 };
 
 const folders = ['app', 'common', 'desktop', 'machine', 'meet', 'runtime'];
-const listed = execFileSync('git', ['ls-files', ...folders], { cwd: projectDir, encoding: 'utf8' }).split('\n');
-const files = listed.filter(
+const files = projectFiles(...folders).filter(
   (file) => /(?<!\.test|\.test-support|\.d)\.tsx?$/.test(file) && !/\/(?:fake|demo)\//.test(file),
 );
 const comments = /^\s*(?:\/\/|\/?\*).*$/gm;

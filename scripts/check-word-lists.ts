@@ -2,7 +2,6 @@
  * Fails on a list that names every word of a type and isn't what makes the type: the next word would be missing there, and
  * nothing would tell.
  */
-import { execFileSync } from 'node:child_process';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import {
@@ -20,11 +19,11 @@ import {
 } from 'typescript/ast';
 import { API, type Checker, isStringLiteralType, isUnionType } from 'typescript/sync';
 import { projectDir } from './folders.ts';
+import { projectFiles } from './project-files.ts';
 
 const leastWords = 3;
 const typedList = /(?:\[\]|Set<[^=\n]+>) = (?:new Set\()?\[|\](?: as const)? satisfies /;
-const listed = execFileSync('git', ['ls-files', '*.ts', '*.tsx'], { cwd: projectDir, encoding: 'utf8' }).split('\n');
-const files = listed
+const files = projectFiles('*.ts', '*.tsx')
   .filter((file) => /(?<!\.test|\.test-support|\.d)\.tsx?$/.test(file))
   .filter((file) => typedList.test(readFileSync(join(projectDir, file), 'utf8')));
 

@@ -10,11 +10,11 @@ export async function exportInParts(
   chosen: string | undefined,
   write: (part: { conversationIds: string[]; dir?: string }) => Promise<ChatExport>,
 ): Promise<ChatExport> {
-  const total = { dir: chosen, chats: 0, messages: 0, files: 0 };
+  const total = { dir: chosen, chats: 0, messages: 0, files: 0, missing: 0 };
   for (const conversationIds of batchesOf(ids, chatsPerCall)) {
     const part = await write({ conversationIds, dir: total.dir });
     total.dir = part.dir;
-    for (const count of ['chats', 'messages', 'files'] as const) total[count] += part[count];
+    for (const count of ['chats', 'messages', 'files', 'missing'] as const) total[count] += part[count];
   }
   return { ...total, dir: total.dir ?? '' };
 }

@@ -24,4 +24,6 @@ export interface ChatExport {
   chats: number;
   messages: number;
   files: number;
+  /** Files that only PCs have which did not give them now. */
+  missing: number;
 }

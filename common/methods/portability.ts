@@ -6,7 +6,7 @@ import { method, type Ok, repeatable } from './method.ts';
 const path = is.text(4096);
 
 export interface ExportedAgent extends StoredFile {
-  /** What did not fit in. */
+  /** What did not fit in, or could not be read. */
   note?: string;
 }
 

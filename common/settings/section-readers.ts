@@ -1,7 +1,7 @@
 import type { EachField } from '../columns.ts';
 import { defaultSecurity, type SecuritySettings } from '../security/security-settings.ts';
-import type { AiSettings, DaySettings, RetentionDays, Settings } from './settings.ts';
-import { defaultAi, defaultDay, defaultRetention, partsAtOnceRange } from './settings.ts';
+import type { AiSettings, RetentionDays, Settings } from './settings.ts';
+import { defaultAi, defaultRetention, partsAtOnceRange } from './settings.ts';
 
 export function aiSettings(settings: Pick<Settings, 'ai'> | undefined): AiSettings {
   const { language, partsAtOnce = defaultAi.partsAtOnce } = settings?.ai ?? {};
@@ -16,10 +16,6 @@ export function aiSettings(settings: Pick<Settings, 'ai'> | undefined): AiSettin
 /** The section over the defaults of its mode; Trust AI mode when there is none. */
 export function securitySettings(settings: Pick<Settings, 'security'> | undefined): SecuritySettings {
   return { ...defaultSecurity(settings?.security?.mode ?? 'trust'), ...settings?.security };
-}
-
-export function daySettings(settings: { day?: Partial<DaySettings> } | undefined): DaySettings {
-  return { ...defaultDay, ...settings?.day };
 }
 
 export function retentionSettings(settings: Pick<Settings, 'lifecycle'> | undefined): RetentionDays {

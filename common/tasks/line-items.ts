@@ -5,7 +5,7 @@ import { timeOrDayTime } from '../time/format-time.ts';
 import { findEarlyReminder } from '../time/phrases/early-reminder.ts';
 import { readTimes, type TimePhrase, type TimesRead, timesNamed } from '../time/phrases/read-times.ts';
 import { removeTimePhrase } from '../time/phrases/remove-time-phrase.ts';
-import type { Place } from '../time/phrases/token-groups.ts';
+import type { Stretch } from '../time/phrases/token-groups.ts';
 
 export interface LineItem extends Timed {
   title: string;
@@ -76,7 +76,7 @@ function timeOf(phrase: TimePhrase | undefined, zone: string | undefined, { slot
 }
 
 function inLine(phrase: TimePhrase, lineStart: number): TimePhrase {
-  const moved = ({ start, end }: Place) => ({ start: start - lineStart, end: end - lineStart });
+  const moved = ({ start, end }: Stretch) => ({ start: start - lineStart, end: end - lineStart });
   return { ...phrase, ...moved(phrase), places: phrase.places.map(moved) };
 }
 

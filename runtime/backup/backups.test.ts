@@ -94,6 +94,11 @@ describe('a backup', () => {
       'workspace-skills/bill/SKILL.md',
     ]);
     expect(manifest).toMatchObject({ format: 'ostrel-backup', version: 3, schemaVersion: currentSchema, files: 9 });
+
+    rmSync(otherDisk, { recursive: true });
+    const withoutDisk = outside();
+    await expect(backUp(paths, withoutDisk)).rejects.toThrow(`leads to ${otherDisk}, which is not there`);
+    expect(existsSync(withoutDisk)).toBe(false);
   });
 
   test('gets over a folder that becomes a file, and a file that becomes a folder', async () => {

@@ -1,12 +1,15 @@
 import { lstat, readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { dropUndefined } from '../../common/columns.ts';
 import { isPlainObject, tryParseJson } from '../../common/json.ts';
 import type { ExportedAgent } from '../../common/methods/portability.ts';
 import type { KnowledgeItem } from '../../common/records/knowledge.ts';
 import { secretPatterns } from '../../common/redaction/secret-patterns.ts';
 import { countOf } from '../../common/text/cut-text.ts';
 import { listText, presentTexts } from '../../common/text/present-texts.ts';
+import { joined } from '../../common/text/wording.ts';
 import { isHeldFile } from '../../machine/files/held-files.ts';
+import { isMissingFile } from '../../machine/files/read-text-file.ts';
 import { noteHasEnded } from '../memory/knowledge/note-end.ts';
 import type { Services } from '../services.ts';
 import { agentFiles, agentFolderPath } from '../storage/agent-folder.ts';
@@ -38,7 +41,7 @@ export async function exportAgentFile(
   const instructions = agents.instructions(agentId).readBy({ isOwner: includeLines });
   const isLeftOut = (path: string) =>
     ofLastTurn.includes(path) || (!includeLines && (path === agentFiles.human || isRejectedFile(path)));
-  const { texts, tooMany } = await folderTexts(services, agentId, isLeftOut, (path, text) => {
+  const { texts, tooMany, unread } = await folderTexts(services, agentId, isLeftOut, (path, text) => {
     if (path === agentFiles.manifest) return withoutPlace(text);
     return path === agentFiles.system && !includeLines ? `${instructions}\n` : text;
   });
@@ -58,7 +61,11 @@ export async function exportAgentFile(
   const file = await files.put(bytes, exportName(mask(name)), 'application/json');
   log.info('agent exported', { agentId, files: texts.length, knowledge: notes.length, fileId: file.id });
   const leftOut = [older > 0 && countOf(older, 'older note'), tooMany > 0 && countOf(tooMany, 'file')];
-  return older + tooMany > 0 ? { ...file, note: `${listText(presentTexts(leftOut))} did not fit in.` } : file;
+  const missing = [
+    older + tooMany > 0 && `${listText(presentTexts(leftOut))} did not fit in.`,
+    unread > 0 && `${countOf(unread, 'file or folder', 'files or folders')} could not be read.`,
+  ];
+  return dropUndefined({ ...file, note: joined(' ', missing) || undefined });
 }
 
 /** For keys that were written into a text and never saved. */
@@ -79,10 +86,15 @@ async function folderTexts(
   agentId: string,
   isLeftOut: (path: string) => boolean,
   asSent: (path: string, text: string) => string,
-): Promise<{ texts: [path: string, text: string][]; tooMany: number }> {
+): Promise<{ texts: [path: string, text: string][]; tooMany: number; unread: number }> {
   const top = agentFolderPath(paths.data, agentId);
   let tooMany = 0;
+  let unread = 0;
   const texts: [string, string][] = [];
+  const missed = (error: unknown) => {
+    // It may have gone meanwhile.
+    if (!isMissingFile(error)) unread++;
+  };
   const takeFile = async (path: string) => {
     const file = join(top, path);
     const { size, nlink } = await lstat(file);
@@ -91,16 +103,16 @@ async function folderTexts(
     else texts.push([path, asSent(path, await readFile(file, 'utf8'))]);
   };
   const takeFolder = async (folder: string) => {
-    const entries = await readdir(join(top, folder), { withFileTypes: true }).catch(() => []);
-    for (const entry of entries.sort((a, b) => (a.name < b.name ? -1 : 1))) {
+    const entries = await readdir(join(top, folder), { withFileTypes: true }).catch(missed);
+    for (const entry of (entries ?? []).sort((a, b) => (a.name < b.name ? -1 : 1))) {
       const path = folder ? `${folder}/${entry.name}` : entry.name;
       if (entry.name.startsWith('.') || isLeftOut(path)) continue;
       if (entry.isDirectory()) await takeFolder(path);
-      else if (entry.isFile() && textFile.test(entry.name)) await takeFile(path).catch(() => {});
+      else if (entry.isFile() && textFile.test(entry.name)) await takeFile(path).catch(missed);
     }
   };
   await takeFolder('');
-  return { texts, tooMany };
+  return { texts, tooMany, unread };
 }
 
 /** The agent's id and home project mean nothing in another company. */

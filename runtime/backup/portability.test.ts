@@ -1,6 +1,7 @@
-import { existsSync, renameSync } from 'node:fs';
+import fs, { existsSync, renameSync } from 'node:fs';
+import { syncBuiltinESMExports } from 'node:module';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import type { StoredFile } from '../../common/records/stored-file.ts';
 import { hourMs } from '../../common/time/durations.ts';
 import { callMethod } from '../../tests/support/call-method.ts';
@@ -128,4 +129,19 @@ test('the last backup is known wherever it lies, and said to be away when its fo
   services.clock.advance(hourMs);
   const { path } = await call('system.backup', {});
   expect(await last()).toMatchObject({ path, createdAt: services.clock.now() });
+});
+
+test('an export says how many files could not be read', async () => {
+  const { services, call } = await portableCompany();
+  const { id } = services.agents.create({ name: 'Orla', createdBy: 'human' });
+  writeFiles(join(services.paths.data, 'agents', id), { 'plan.md': 'x' });
+  const read = fs.promises.readFile;
+  const spy = vi.spyOn(fs.promises, 'readFile').mockImplementation((path, how) => {
+    const isOpen = !String(path).endsWith('plan.md');
+    return isOpen ? read(path, how) : Promise.reject(Object.assign(new Error('no access'), { code: 'EACCES' }));
+  });
+  syncBuiltinESMExports();
+  onTestFinished(() => syncBuiltinESMExports());
+  const { note } = await call('agents.export', { id }).finally(() => spy.mockRestore());
+  expect(note).toBe('1 file or folder could not be read.');
 });

@@ -1,4 +1,4 @@
-import { mkdir, readdir, realpath, rm, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, readlink, realpath, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { damagedText } from '../../common/error-data.ts';
 import { errorText, OstrelError, systemErrorCode } from '../../common/errors.ts';
@@ -7,6 +7,7 @@ import type { BackupLacks } from '../../common/records/company-backup.ts';
 import { isHeldFile } from '../../machine/files/held-files.ts';
 import { type Made, orderAfter } from '../../machine/files/order-of-making.ts';
 import { pathParts } from '../../machine/files/path-keys.ts';
+import { isMissingFile } from '../../machine/files/read-text-file.ts';
 import { resolveRealPath } from '../../machine/files/real-path.ts';
 import type { Log } from '../../machine/log/log.ts';
 import { isDamage, markDamaged } from '../storage/data-file/damage.ts';
@@ -135,8 +136,7 @@ async function copyEntries(paths: DataPaths, folder: string, kept?: string): Pro
   const entries = kept ? backupEntries(kept).filter((name) => name !== 'ostrel.db') : companyEntries(paths);
   for (const entry of entries) {
     const place = placeOfEntry(paths, entry);
-    // The person may keep a folder such as `blobs` on another disk: the backup has what the link leads to.
-    const from = await realpath(kept ? join(kept, entry) : place.path).catch(() => undefined);
+    const from = await whereItLies(kept ? join(kept, entry) : place.path);
     if (!from || leaveOut(from, 1)) continue;
     const unlinkable = (path: string, target: string) =>
       void links.push([[entry, ...pathParts(path)].join('/'), target]);
@@ -149,6 +149,22 @@ async function copyEntries(paths: DataPaths, folder: string, kept?: string): Pro
     await copyTree(from, join(folder, entry), { leaveOut, linkText, unlinkable, timestamps });
   }
   return Object.fromEntries(links);
+}
+
+/**
+ * The person may keep a folder such as `blobs` on another disk: the backup has what the link leads to. Without that disk there
+ * is none, for it would lack the folder and not say so.
+ */
+async function whereItLies(path: string): Promise<string | undefined> {
+  try {
+    return await realpath(path);
+  } catch (cause) {
+    if (!isMissingFile(cause)) throw cause;
+    const target = await readlink(path).catch(() => undefined);
+    if (target === undefined) return undefined;
+    const text = `The backup stopped: ${path} leads to ${target}, which is not there. Connect the disk that has it, or remove the link.`;
+    throw new OstrelError('unavailable', text, { cause });
+  }
 }
 
 /** A folder that the person had made stays. */

@@ -240,6 +240,11 @@ export class ComputerUse {
     return this.#refs.of(caller).get(ref);
   }
 
+  /** Whether the caller has seen this very element, and not only one that is called the same. */
+  hasSeen(element: SeenElement, caller: ComputerActor | undefined): boolean {
+    return this.#refs.of(caller).has(element);
+  }
+
   /** One element, with a ref for the caller. */
   lineOf(node: UiNode, window: number, caller: ComputerActor | undefined, longestValue?: number): string {
     return nodeLine(node, this.#refs.of(caller).refOf(window, node), longestValue);

@@ -92,6 +92,7 @@ test('what fits two is refused with what tells them apart', async () => {
   const said = async (name: string, args: object) => (await call(name, { ...args })).text;
   expect(await said('agents.log', { agentId: 'ida' })).toMatch(both(idas));
   expect(await said('tasks.add', { title: 'Water them', for: 'Ida', doneWhen: 'Wet' })).toMatch(both(idas));
+  expect(await said('tasks.add', { title: 'Paint them', waiting: 'Ida: waters them first' })).toMatch(both(idas));
   expect(await said('chat.direct', { with: 'Anna' })).toMatch(both(annas));
   expect(() => choosePanePlace(services, 'human', { pc: 'Laptop' })).toThrow(both(laptops.map(({ id }) => id)));
   expect(choosePanePlace(services, 'human', { pc: laptops[1].id }).pc.id).toBe(laptops[1].id);

@@ -265,13 +265,29 @@ test('only a phone’s own app offers a phone', async () => {
 
 test('adb is there as soon as it was installed', async () => {
   const folder = standInPrograms({});
-  const { call, attach } = await withPhoneApp({}, { PATH: folder, OSTREL_ADB: '' });
+  const { call, attach } = await withPhoneApp(
+    {},
+    { PATH: folder, OSTREL_ADB: '', ADB_SERVER_SOCKET: 'tcp:10.0.0.1:5037' },
+  );
   attach({ on: false });
   expect((await call('phone.devices')).text).toContain('adb is not installed here');
   writeFileSync(join(folder, 'adb'), '#!/bin/sh\n[ "$1" != version ] || echo Android Debug Bridge version 1.0.41\n', {
     mode: 0o755,
   });
   expect((await call('phone.devices')).text).toMatch(/^No phone is connected\. /);
+});
+
+test('nobody hears that no phone is there when adb could not look', async () => {
+  const adb = `case "$1" in version) echo Android Debug Bridge version 1.0.41 ;; *) echo 'cannot connect to daemon' >&2; exit 1 ;; esac`;
+  const { call, attach } = await withPhoneApp(
+    {},
+    { PATH: standInPrograms({ adb }), OSTREL_ADB: '', ADB_SERVER_SOCKET: 'tcp:10.0.0.1:5037' },
+  );
+  attach({ on: false });
+  expect((await call('phone.devices')).text).toMatch(/^adb could not list its phones.*cannot connect to daemon/);
+  expect((await call('phone.disconnect', { serial: '10.0.0.7:4711' })).text).not.toMatch(
+    /Disconnected|was not connected/,
+  );
 });
 
 test('a phone is paired by its code, which no other program can read', async () => {

@@ -22,11 +22,17 @@ interface Named {
   name: string;
 }
 
+interface Unresolved {
+  refused: string;
+  /** The name fits more than one. */
+  isSeveral?: true;
+}
+
 const idLike = /^[a-z]{2,4}_(\S+)$/;
 const maxListed = 12;
 
 /** The ids, each once, or the first refusal. */
-export function resolveMemberIds(context: NamingContext, names: readonly string[]): string[] | { refused: string } {
+export function resolveMemberIds(context: NamingContext, names: readonly string[]): string[] | Unresolved {
   const ids = new Set<string>();
   for (const name of names) {
     const id = resolveMemberId(context, name);
@@ -61,7 +67,7 @@ function agentIdOf({ services, runId }: NamingContext, given: string): string {
   return meant.is === 'one' ? meant.thing.id : given;
 }
 
-function resolveMemberId(context: NamingContext, given: string): string | { refused: string } {
+function resolveMemberId(context: NamingContext, given: string): string | Unresolved {
   const name = given.trim();
   if (name === humanId) return humanId;
   // Where the person works for somebody else, that is the company's owner.
@@ -73,7 +79,7 @@ function resolveMemberId(context: NamingContext, given: string): string | { refu
   const matches = madeUpId ? matchByName(agents, madeUpId) : matchByName([...person, ...people, ...agents], name);
   const [first, second] = matches;
   if (!first) return { refused: `Nobody is called "${name}". Who I can name: ${whoCanBeNamed(context)}.` };
-  return second ? { refused: severalText(name, matches) } : first.id;
+  return second ? { refused: severalText(name, matches), isSeveral: true } : first.id;
 }
 
 /** In a turn for others, the agent's own team is theirs to work with, but not to be told of. */

@@ -6,8 +6,11 @@ import { dayMs, hourMs, minuteMs } from '../../common/time/durations.ts';
 import { randomNumbers } from '../../tests/support/random-numbers.ts';
 import { settled, testTurns } from '../../tests/support/test-turns.ts';
 import { timeForRuns } from '../../tests/support/time-for-runs.ts';
+import { ringPerson } from '../calls/ring/ring-request.ts';
+import { hasLeftChat } from '../calls/words/voice-agent.ts';
 import { openDirectChat } from '../org/chats/direct/open-direct-chat.ts';
 import { aPart } from '../splits/splits.test-support.ts';
+import { ownersWords } from '../visibility/whose-words.ts';
 
 // For a long run: RUNS=2000 FIRST_RUN=1000 npx vitest run --project modules runtime/turns/random-removals
 const [count, first] = [Number(process.env.RUNS ?? 6), Number(process.env.FIRST_RUN ?? 1)];
@@ -78,6 +81,12 @@ async function playRemovals(seed: number): Promise<void> {
     give: () => tasks.create({ title: `Matter ${++words}`, assigneeId: pick(team()), createdBy: humanId }),
     answer: () => attempts.shift()?.end(pick(['Done. <idle/>', 'I am on it.', '<idle/>']) ?? ''),
     fail: () => attempts.shift()?.end(broken),
+    async ring() {
+      const room = pick(chats.list());
+      const agentId = pick(team().filter((id) => room?.members.some(({ memberId }) => memberId === id)));
+      const wanted = { whose: ownersWords, why: `Matter ${++words}`, devices: 'auto', alert: 'sound' } as const;
+      if (room && agentId) await ringPerson(services, { ...wanted, agentId, conversationId: room.id });
+    },
     split() {
       const [turn] = attempts;
       const run = turn && services.runs.get(turn.runId);
@@ -139,9 +148,8 @@ async function playRemovals(seed: number): Promise<void> {
     return texts;
   };
 
-  const often = 'say say sayTo answer answer answer remind remind pass urgent annSays annSays step allow newChat'.split(
-    ' ',
-  );
+  const often =
+    'say say sayTo ring answer answer answer remind remind pass urgent annSays annSays step allow newChat'.split(' ');
   const names = [...often, ...Object.keys(steps)];
   for (let n = 0; n < 100; n++) {
     const name = pick(names) ?? '';
@@ -154,6 +162,9 @@ async function playRemovals(seed: number): Promise<void> {
       log.push(`  refused: ${error.message}`);
     }
     await settled();
+    const { conversationId = '', agents: ringing = [] } = services.calls.rings.ringing() ?? {};
+    const gone = ringing.filter((id) => hasLeftChat(services, conversationId, id));
+    expect(gone, trouble('Nobody rings who was taken away')).toEqual([]);
     if (random(8) === 0) await finish();
   }
 

@@ -41,6 +41,9 @@ test('what a colleague brought to another PC of the company counts here, too', a
   const create = () => callMethod(services, 'tasks.create', { title: 'Buy', to: 'me' }, scope);
   makeRoom(services, id, 'tasks', -198);
   await create();
-  countBrought(services, 'tasks', { created_by: id });
+  // After weeks off, this PC gets all that came there meanwhile.
+  for (let task = 0; task < 1000; task++) countBrought(services, 'tasks', { created_by: id });
   await expect(create()).rejects.toThrow('more than the company takes from one person in a day');
+  services.clock.advance(hourMs);
+  await create();
 });

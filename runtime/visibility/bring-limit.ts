@@ -48,7 +48,7 @@ export function bringsOf(services: Needs, personId: string, kind: Brought, wante
   return given;
 }
 
-/** The owner takes in so many more. Below zero, so many have come in another way. */
+/** The owner takes in so many more. */
 export function makeRoom(services: Needs, personId: string, kind: Brought, more: number): void {
   note(services, personId, kind, countNow(services, personId, kind) - more);
 }

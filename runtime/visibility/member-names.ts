@@ -1,5 +1,5 @@
 import { attempt } from '../../common/attempt.ts';
-import { externalName, isExternalId } from '../../common/chats/external-ids.ts';
+import { externalLabel, externalName, isExternalId } from '../../common/chats/external-ids.ts';
 import { humanId, isOtherHuman, systemId } from '../../common/ids.ts';
 import type { Services } from '../services.ts';
 import { isMailSender } from './colleague-ids.ts';
@@ -20,7 +20,7 @@ export function memberDisplayName(
   memberId: string,
 ): string {
   if (memberId === systemId) return 'Tamsel';
-  if (isExternalId(memberId)) return memberId;
+  if (isExternalId(memberId)) return externalLabel(memberId);
   if (isMailSender(memberId)) return 'the sender of a mail';
   const name = knownMemberName(services, memberId);
   if (name !== undefined) return name;

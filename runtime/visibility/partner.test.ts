@@ -155,3 +155,17 @@ test("what an agent's `ot` notes for the person is for the one who wants its wor
   person.mockReturnValue(humanId);
   expect(await todoFrom()).toBe(humanId);
 });
+
+test("at the owner's PC, an agent that works for a partner leaves the owner's hours alone, and says where theirs are set", async () => {
+  const { services, ben, ann } = await testCompany();
+  services.people.save({ id: ann, role: 'ceo' });
+  const person = vi.spyOn(services.pcs, 'person').mockReturnValue(ann);
+  const { id: conversationId } = await callMethod(services, 'chats.direct', { memberId: ben });
+  await callMethod(services, 'messages.send', { conversationId, body: 'I start at ten' });
+  person.mockReturnValue(humanId);
+  const runId = services.runs.start({ agentId: ben, trigger: 'message', conversationId }).id;
+  const set = (patch: object) => callMethod(services, 'settings.update', patch, { kind: 'owner', agentId: ben, runId });
+  await expect(set({ day: { workStart: '10:00' } })).rejects.toThrow('Ann sets that at their own PC');
+  await set({ routing: { costMode: 'best' } });
+  expect(services.settings.get()).toMatchObject({ day: { workStart: '08:00' }, routing: { costMode: 'best' } });
+});

@@ -23,6 +23,11 @@ export function hasOwnersSay(services: Pick<Services, 'pcs'>, personId: string):
   return personId === humanId || isPartnerHere(services, personId);
 }
 
+/** Whether they lead the company, as the owner does or a partner, from whichever device. */
+export function leadsCompany({ db }: Pick<Services, 'db'>, personId: string): boolean {
+  return personId === humanId || leadsStill(db, personId);
+}
+
 /** Whether the person has all that is the company's on a PC of their own, as the owner has and a partner. */
 export function holdsCompany({ db, pcs }: Pick<Services, 'db' | 'pcs'>, personId: string): boolean {
   if (personId === humanId) return true;

@@ -32,6 +32,8 @@ test('two people who lead a company stay two, each with a PC that holds all of i
   const { id: plan } = await anns.call('chats.create', { title: 'Plan', agentIds: [] });
   await anns.call('messages.send', { conversationId: plan, body: 'Mine from before' });
   await anns.call('tasks.create', { title: 'Paint the door' });
+  const quietHours = { from: '21:00', to: '06:00' };
+  await anns.call('settings.update', { day: { workStart: '10:00' }, notifications: { quietHours } });
 
   const ann = await lead(home, anns);
 
@@ -40,6 +42,28 @@ test('two people who lead a company stay two, each with a PC that holds all of i
   await expect.poll(() => namesAt(anns), poll).toEqual(['owner: Dana', 'human: Ann']);
   expect(await namesAt(home)).toEqual(['human: Dana', `${ann}: Ann`]);
   expect((await anns.call('settings.get')).profile.name).toBe('Ann');
+
+  // So do their hours and notices, which each had before and changes since.
+  const hoursAt = async (pc: RuntimeProcess) => {
+    const { day, notifications } = await pc.call('settings.get');
+    return [day.workStart, day.workEnd, notifications.quietHours?.from];
+  };
+  await anns.call('settings.update', { day: { workEnd: '16:00' }, profile: { company: 'Both' } });
+  await expect.poll(async () => (await home.call('settings.get')).profile.company, poll).toBe('Both');
+  await home.call('settings.update', { day: { workStart: '07:00' }, profile: { company: 'Ours' } });
+  await expect.poll(async () => (await anns.call('settings.get')).profile.company, poll).toBe('Ours');
+  expect([await hoursAt(home), await hoursAt(anns)]).toEqual([
+    ['07:00', '20:00', undefined],
+    ['10:00', '16:00', '21:00'],
+  ]);
+  // Each one's PC tells the other's of its own calendar.
+  const from = Date.now();
+  const inCalendarOf = async (pc: RuntimeProcess, id: string) =>
+    (await pc.call('calendar.person', { id, from, to: from + 86_400_000 })).entries.map(({ startAt }) => startAt);
+  const [hers, danas] = [from + 3_600_000, from + 7_200_000];
+  await anns.call('calendar.add', { text: 'Dentist', startAt: hers, endAt: hers + 60_000, kind: 'event' });
+  await home.call('calendar.add', { text: 'Lunch', startAt: danas, endAt: danas + 60_000, kind: 'event' });
+  expect([await inCalendarOf(home, ann), await inCalendarOf(anns, 'owner')]).toEqual([[hers], [danas]]);
 
   // What was hers stays so, everywhere.
   await expect.poll(() => linesIn(home, 'Plan'), poll).toEqual([`${ann}: Mine from before`]);

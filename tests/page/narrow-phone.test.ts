@@ -1,4 +1,6 @@
+import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
+import type { Route } from '../../app/ui/foundation/routes/route.ts';
 import { cutAtTheSides } from './accessibility.ts';
 import { newProfile, openPage, phoneScreen } from './browser.ts';
 import { launchSetUpRuntime } from './chat-page.ts';
@@ -19,10 +21,15 @@ test('on a narrow phone with the largest text, long names leave nothing out of s
   const page = await openPage(runtime, { route: '/chats', profile });
   await page.locator('.chat-row').first().waitFor();
   await page.evaluate(() => Object.assign(localStorage, { 'ot.labelPx': '17', 'ot.textPx': '24' }));
-  const settings = ['general', 'models', 'calls', 'secrets', 'security', 'apps', 'skills', 'devices', 'about'];
-  const routes = ['chats', `chat/${chat}`, `chat/${direct}`, 'tasks', `tasks/${task}`, 'calls', 'team'];
-  routes.push(`team/${ann}`, `team/${omar}/work`, `team/${ann}/prompt`, ...settings.map((name) => `settings/${name}`));
-  for (const route of routes) {
+  const routes: Record<Route['view'], string[]> = {
+    chats: ['chats'],
+    chat: [`chat/${chat}`, `chat/${direct}`],
+    tasks: ['tasks', `tasks/${task}`],
+    calls: ['calls'],
+    team: ['team', `team/${ann}`, `team/${omar}/work`, `team/${ann}/prompt`],
+    settings: await settingsPages(page),
+  };
+  for (const route of Object.values(routes).flat()) {
     await page.evaluate((hash) => void (location.hash = hash), `#/${route}`);
     await page.reload();
     await page.locator('.opening-screen').waitFor({ state: 'detached' });
@@ -31,3 +38,18 @@ test('on a narrow phone with the largest text, long names leave nothing out of s
     expect(await cutAtTheSides(page), route).toEqual([]);
   }
 });
+
+/** Wherever the list of settings leads. */
+async function settingsPages(page: Page): Promise<string[]> {
+  const found: string[] = [];
+  const rows = page.locator('.settings-nav button');
+  do {
+    await page.evaluate(() => void (location.hash = '#/settings'));
+    await rows.nth(found.length).click();
+    await page.waitForURL(/#\/settings\/./);
+    found.push(new URL(page.url()).hash.slice(2));
+    await page.evaluate(() => void (location.hash = '#/settings'));
+    await rows.first().waitFor();
+  } while (found.length < (await rows.count()));
+  return found;
+}

@@ -41,7 +41,7 @@ export class PlayedWindow {
       },
     };
     const host = { sideView } as HostAdapter;
-    const pcs = { self: () => ({ name: 'Laptop' }) } as Services['pcs'];
+    const pcs = { nameOf: () => 'Laptop' } as Partial<Services['pcs']> as Services['pcs'];
     this.#view = new SideView({ host, clock: systemClock, pcs });
     devtools.on('Page.screencastFrame', ({ data, metadata, sessionId }) => {
       this.#frame = { data, meta: metadata };

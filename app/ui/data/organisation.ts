@@ -26,6 +26,12 @@ export const archivedAgents = computed(() =>
 
 export const peopleList = signal<Person[]>([]);
 export const peopleById = computed(() => byId(peopleList.value));
+/** Others lead the company too, and what is set for it counts for them. */
+export const isLedTogether = computed(() =>
+  peopleList.value.some(
+    ({ id, role, status, fromEmployer }) => id !== humanId && role === 'ceo' && status === 'active' && !fromEmployer,
+  ),
+);
 
 /** The turns that run now, and what others have left running. */
 export const liveActivity = signal<LiveActivity[]>([]);

@@ -1,11 +1,11 @@
 import { hourLeads } from './other-languages.ts';
-import { aroundOf, isDated, isForeign, type Place, type TokenGroup } from './token-groups.ts';
+import { aroundOf, isDated, isForeign, type Stretch, type TokenGroup } from './token-groups.ts';
 import type { ClockToken, DayToken, Reading, WeekdayToken } from './tokens.ts';
 
 /** A phrase, with offsets in the folded text. */
 export interface Said {
   group: TokenGroup;
-  places: Place[];
+  places: Stretch[];
   /** The words of all places. */
   words: string;
   day?: DayToken | WeekdayToken;
@@ -71,7 +71,7 @@ export function isDoubtful(said: Said, reading: Reading): boolean {
   return !places.every((place) => standsFree(place, said, reading));
 }
 
-export function isOfOtherMatter(places: Place[], { folded }: Reading): boolean {
+export function isOfOtherMatter(places: Stretch[], { folded }: Reading): boolean {
   const last = places.at(-1);
   return last !== undefined && otherMatter.test(aroundOf(last, folded).join('•'));
 }
@@ -83,7 +83,7 @@ function isAbroad({ group, words }: Said, { folded }: Reading): boolean {
   return /^\d{1,2}:\d\d$/.test(words) && (hourLeads.has(lead) || otherScript.test(before + after));
 }
 
-function standsFree(place: Place, { day, clock, words }: Said, { folded, text, ends }: Reading): boolean {
+function standsFree(place: Stretch, { day, clock, words }: Said, { folded, text, ends }: Reading): boolean {
   const [before, after] = aroundOf(place, folded);
   if (asksForReminder.test(before)) return true;
   const isDateLed = day && isDated(day) && /(?<!\p{L})(?:den|the)\s+$/u.test(before);

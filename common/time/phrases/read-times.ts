@@ -4,13 +4,13 @@ import { foldForMatching } from './fold-for-matching.ts';
 import { isRepeated } from './is-repeated.ts';
 import { type Moment, resolveTimePhrase } from './resolve-time-phrase.ts';
 import { findTokens } from './rules.ts';
-import { groupTokens, type Place } from './token-groups.ts';
+import { groupTokens, type Stretch } from './token-groups.ts';
 import type { Placed, Reading } from './tokens.ts';
 
 /** `start` and `end` span all of its places. */
-export interface TimePhrase extends Place, Moment {
+export interface TimePhrase extends Stretch, Moment {
   /** Where its words stand in the text. Its day may stand apart from its hour: "Tomorrow dentist at 3pm". */
-  places: Place[];
+  places: Stretch[];
   text: string;
   /** Its line asks for a reminder before it, without a length of time that could be read. */
   vagueReminder?: true;

@@ -3,7 +3,7 @@ import { addDays, localInstant } from '../local-time.ts';
 import { freeAfter, isDoubtful, isGerman, isOfOtherMatter, type Said } from './doubts.ts';
 import { hourEnding, hourLeads } from './other-languages.ts';
 import { hourAndMinutes } from './rules.ts';
-import { aroundOf, isDated, isForeign, type Place, type TokenGroup } from './token-groups.ts';
+import { aroundOf, isDated, isForeign, type Stretch, type TokenGroup } from './token-groups.ts';
 import {
   type ClockToken,
   type DayToken,
@@ -69,7 +69,7 @@ export function resolveTimePhrase(
   group: TokenGroup,
   limit: number,
   reading: Reading,
-): (Moment & { places: Place[] }) | undefined {
+): (Moment & { places: Stretch[] }) | undefined {
   const [first] = group.tokens;
   if (first?.kind === 'exact') {
     const moment = { places: group.places, at: first.at, fromNow: true } as const;

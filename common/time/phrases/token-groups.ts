@@ -3,15 +3,15 @@ import type { Placed, Token } from './tokens.ts';
 import { partOfDayWords } from './words.ts';
 
 /** A stretch of a text; `end` is exclusive. */
-export interface Place {
+export interface Stretch {
   start: number;
   end: number;
 }
 
 /** The tokens of one phrase, with its offsets in the folded text. */
-export interface TokenGroup extends Place {
+export interface TokenGroup extends Stretch {
   tokens: Token[];
-  places: Place[];
+  places: Stretch[];
   /** Its line names a time, too, of which no day can be made. */
   besideVague?: boolean;
 }
@@ -94,7 +94,7 @@ function joinApart(line: TokenGroup[], folded: string): TokenGroup[] {
 const charsAround = 200;
 
 /** What stands before and behind a place in its line, as far as it can matter. */
-export function aroundOf({ start, end }: Place, folded: string): [before: string, after: string] {
+export function aroundOf({ start, end }: Stretch, folded: string): [before: string, after: string] {
   const [before = ''] = folded
     .slice(Math.max(0, start - charsAround), start)
     .split('\n')

@@ -1,10 +1,10 @@
 import { Variant } from '@jellybrick/dbus-next';
 import { waitAtMost } from '../../../common/time/wait-at-most.ts';
-import { Bus, type Place, plain, sessionAddress } from '../../platform/linux/services/bus.ts';
+import { Bus, type BusObject, plain, sessionAddress } from '../../platform/linux/services/bus.ts';
 import { Refusal } from '../refusal.ts';
 
-const launcher: Place = { name: 'org.a11y.Bus', path: '/org/a11y/bus', interface: 'org.a11y.Bus' };
-const daemon: Place = {
+const launcher: BusObject = { name: 'org.a11y.Bus', path: '/org/a11y/bus', interface: 'org.a11y.Bus' };
+const daemon: BusObject = {
   name: 'org.freedesktop.DBus',
   path: '/org/freedesktop/DBus',
   interface: 'org.freedesktop.DBus',
@@ -89,7 +89,7 @@ export class Accessibility {
     return asked;
   }
 
-  async #inTime(place: Place, member: string, signature: string, ...body: unknown[]): Promise<unknown[]> {
+  async #inTime(place: BusObject, member: string, signature: string, ...body: unknown[]): Promise<unknown[]> {
     // A program answers one after another: what waits here has its whole time still.
     if (this.#asked >= mostAsked) await new Promise<void>((resolve) => this.#waiting.push(resolve));
     this.#asked++;

@@ -217,19 +217,26 @@ export class Eyes {
       const why = "This window's program doesn't describe it. Use screenshots and the mouse.";
       throw new Refusal(handsRefusals.undescribed, why);
     }
+    if (described.isOneOf) {
+      const why =
+        'Its program has another window of the same name there, and only the one in front can be told: bring this one forward first (focus_window).';
+      throw new Refusal('conflict', why);
+    }
     const { elements, truncated } = await readTree(await this.#accessibility(), described.roots, limits);
     return { elements: await Promise.all(elements.map((one) => this.#moved(one, described.offset))), truncated };
   }
 
   async #described(window: number): Promise<Described | undefined> {
-    const [a11y, pid, title, { x, y, width, height }, outline] = await Promise.all([
+    const [a11y, pid, title, { x, y, width, height }, outline, front] = await Promise.all([
       this.#accessibility(),
       this.facts.pidOf(window),
       this.facts.titleOf(window),
       this.#windows.placeOf(window),
       this.facts.outermost(window).then((outermost) => outlineOf(this.facts, outermost)),
+      this.#windows.front(),
     ]);
-    return describedWindow(a11y, { pid, title, place: [x, y, width, height], outline });
+    const isFront = window === front;
+    return describedWindow(a11y, { pid, title, place: [x, y, width, height], outline, isFront });
   }
 
   /** An open menu is a window of its own, and in its right place. */

@@ -141,9 +141,9 @@ const limits = { depth: 40, maxNodes: 1500 };
 async function describedNow({ facts, windows, a11y }: Looking): Promise<ShownWindow[]> {
   return Promise.all(
     (await shownNow(facts, windows)).map(async (window) => {
-      const { pid, title, rect: place, outline } = window;
+      const { pid, title, rect: place, outline, foreground: isFront = false } = window;
       if (!a11y || window.isLoose) return window;
-      const described = await describedWindow(a11y, { pid, title, place, outline }).catch(() => undefined);
+      const described = await describedWindow(a11y, { pid, title, place, outline, isFront }).catch(() => undefined);
       const tree = described && (await readTree(a11y, described.roots, limits).catch(() => undefined));
       const [dx, dy] = described?.offset ?? [0, 0];
       const nodes = tree?.elements.map(({ node }): UiNode => {

@@ -28,6 +28,7 @@ export function roleName(number: number): string {
 
 /** Bits of an element's state. */
 export const state = {
+  active: 1,
   checked: 4,
   editable: 7,
   enabled: 8,

@@ -2,7 +2,7 @@ import x11, { type XClient, type XEvent } from 'x11';
 
 type Listener = (event: XEvent) => void;
 
-export interface Place {
+export interface Rect {
   x: number;
   y: number;
   width: number;

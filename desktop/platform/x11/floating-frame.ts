@@ -1,5 +1,5 @@
 import x11, { type XEvent } from 'x11';
-import type { Desk, Place } from './desk.ts';
+import type { Desk, Rect } from './desk.ts';
 import { View } from './view.ts';
 
 const [visibilityChange, fullyVisible] = [0x10000, 0];
@@ -24,7 +24,7 @@ export class FloatingFrame {
   #isBelow = false;
   /** Who had the keyboard before this window took it. */
   #before?: number;
-  place: Place = { x: 0, y: 0, width: 1, height: 1 };
+  place: Rect = { x: 0, y: 0, width: 1, height: 1 };
   #radius = 0;
   #isClear = false;
 
@@ -48,7 +48,7 @@ export class FloatingFrame {
     this.#stop = desk.onEvent((event) => this.#hear(event));
   }
 
-  async move(place: Place, radius: number): Promise<void> {
+  async move(place: Rect, radius: number): Promise<void> {
     const { x, y, width, height } = place;
     this.place = place;
     this.#radius = radius;
@@ -130,7 +130,7 @@ export class FloatingFrame {
   }
 }
 
-function roundedRows({ width, height }: Place, wanted: number): number[][] {
+function roundedRows({ width, height }: Rect, wanted: number): number[][] {
   const radius = Math.min(wanted, width / 2, height / 2);
   return Array.from({ length: height }, (_, row) => {
     const fromMiddle = Math.max(radius - (row + 0.5), row + 0.5 - (height - radius), 0);

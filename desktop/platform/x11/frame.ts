@@ -1,5 +1,5 @@
 import x11, { type XEvent } from 'x11';
-import type { Desk, Place } from './desk.ts';
+import type { Desk, Rect } from './desk.ts';
 import { Edges } from './edges.ts';
 import { passDrops } from './pass-drops.ts';
 import { View } from './view.ts';
@@ -19,7 +19,7 @@ const asksForFocusItself = [1, 0, 0, 0, 0, 0, 0, 0, 0];
 
 export interface FrameOptions {
   title: string;
-  place: Place;
+  place: Rect;
   minimum: { width: number; height: number };
   background: number;
 }
@@ -46,7 +46,7 @@ export class Frame {
   #isOnHandle = false;
   /** Where the person holds a handle or an edge, and what pulling it does. */
   #held?: { x: number; y: number; how: number };
-  place: Place;
+  place: Rect;
 
   static async open(desk: Desk, options: FrameOptions): Promise<Frame> {
     const frame = new Frame(desk, options);
@@ -106,7 +106,7 @@ export class Frame {
     this.#desk.do('UnmapWindow', this.id);
   }
 
-  move({ x, y, width, height }: Place): void {
+  move({ x, y, width, height }: Rect): void {
     this.#desk.do('MoveResizeWindow', this.id, x, y, width, height);
   }
 
@@ -149,7 +149,7 @@ export class Frame {
   }
 
   /** Puts a window of a browser into this one, over those that are there. */
-  async adopt(window: number, place: Place, home?: number): Promise<View> {
+  async adopt(window: number, place: Rect, home?: number): Promise<View> {
     const view = View.nest(this.#desk, this.id, window, home);
     this.#views.set(window, view);
     this.#first ||= window;

@@ -1,5 +1,5 @@
 import x11, { type XEvent } from 'x11';
-import type { Desk, Place } from './desk.ts';
+import type { Desk, Rect } from './desk.ts';
 
 const anyButton = 0;
 const anyModifier = 0x8000;
@@ -7,7 +7,7 @@ const whilePressed = x11.eventMask.ButtonPress | x11.eventMask.ButtonRelease | x
 
 /** A window of the browser inside ours. What the browser draws above its page is cut off. */
 export class View {
-  #place: Place = { x: 0, y: 0, width: 1, height: 1 };
+  #place: Rect = { x: 0, y: 0, width: 1, height: 1 };
   #bars = 0;
   #takesPresses = false;
   #hasLeft = false;
@@ -77,7 +77,7 @@ export class View {
     return x >= left && y >= top && x < left + width && y < top + height;
   }
 
-  async setPlace(place: Place, bars = this.#bars): Promise<void> {
+  async setPlace(place: Rect, bars = this.#bars): Promise<void> {
     this.#place = place;
     this.#bars = bars;
     const { x, y, width, height } = place;

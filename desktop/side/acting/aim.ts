@@ -4,7 +4,7 @@ import type { Point } from '../../../common/pointer/timed-point.ts';
 import type { PageElement } from '../reading/page-element.ts';
 import { touchedBy } from '../reading/touched-element.ts';
 import { SideError } from '../session/side-error.ts';
-import { measure, type Place, placeOfElement, scrollToMiddle } from './element-place.ts';
+import { measure, type PressPlace, placeOfElement, scrollToMiddle } from './element-place.ts';
 import type { Hand } from './hand.ts';
 import { movePointer, restBefore } from './move-pointer.ts';
 import type { PointerAction } from './step-context.ts';
@@ -66,7 +66,7 @@ async function waitUntilEnabled(hand: Hand, { ref, session, objectId }: PageElem
   }
 }
 
-export async function seenPlace(hand: Hand, element: PageElement, offset?: Point): Promise<Place> {
+export async function seenPlace(hand: Hand, element: PageElement, offset?: Point): Promise<PressPlace> {
   return (await hand.until(placeOfElement(hand, element, offset))) ?? notVisible(element.ref);
 }
 

@@ -8,7 +8,7 @@ import { SideError } from '../session/side-error.ts';
 import { notVisible, pagePoint, seenPlace } from './aim.ts';
 import { asAgreed } from './as-agreed.ts';
 import { openDialogText } from './dialog-text.ts';
-import { measure, type Place } from './element-place.ts';
+import { measure, type PressPlace } from './element-place.ts';
 import { type Hand, PageAsks } from './hand.ts';
 import { movePointer } from './move-pointer.ts';
 
@@ -83,7 +83,7 @@ function isPersons(error: unknown): boolean {
   return error instanceof SideError && error.personActive;
 }
 
-function dragPath({ context: { motion, pace } }: Hand, from: Point, { point: to, size }: Place): TimedPoint[] {
+function dragPath({ context: { motion, pace } }: Hand, from: Point, { point: to, size }: PressPlace): TimedPoint[] {
   const seed = motionSeed(from, to);
   if (motion === 'human')
     return planDrag(from, to, { seed, pace: pointerPace('side-browser', pace), targetSize: Math.max(4, size) });
@@ -91,7 +91,10 @@ function dragPath({ context: { motion, pace } }: Hand, from: Point, { point: to,
 }
 
 /** Both as they lie on the page at the same time: to show one may scroll the other away. */
-async function endsOf(hand: Hand, { ref, x, y, toRef, toX, toY }: SideStep): Promise<{ from: Place; to: Place }> {
+async function endsOf(
+  hand: Hand,
+  { ref, x, y, toRef, toX, toY }: SideStep,
+): Promise<{ from: PressPlace; to: PressPlace }> {
   const offset = x === undefined || y === undefined ? undefined : { x, y };
   const source = ref === undefined ? undefined : await hand.until(hand.element(ref));
   const goal = toRef === undefined ? undefined : await hand.until(hand.element(toRef));

@@ -4,13 +4,17 @@ import { SideError } from '../session/side-error.ts';
 import type { Hand } from './hand.ts';
 
 /** A point of the page's window, and how large what lies there is. */
-export interface Place {
+export interface PressPlace {
   point: Point;
   size: number;
 }
 
 /** Where an element can be pressed, once it was scrolled into view; nothing for one without a size. */
-export async function placeOfElement(hand: Hand, element: PageElement, offset?: Point): Promise<Place | undefined> {
+export async function placeOfElement(
+  hand: Hand,
+  element: PageElement,
+  offset?: Point,
+): Promise<PressPlace | undefined> {
   const { session, objectId, backendNodeId } = element;
   const scrolled = session.send('DOM.scrollIntoViewIfNeeded', { backendNodeId }).then(
     () => true,
@@ -25,7 +29,7 @@ export async function placeOfElement(hand: Hand, element: PageElement, offset?: 
 }
 
 /** The same without scrolling. */
-export async function measure(hand: Hand, element: PageElement, offset?: Point): Promise<Place | undefined> {
+export async function measure(hand: Hand, element: PageElement, offset?: Point): Promise<PressPlace | undefined> {
   const { session, backendNodeId } = element;
   const [{ quads }, toPage, view] = await Promise.all([
     session.send('DOM.getContentQuads', { backendNodeId }).catch(() => ({ quads: [] })),

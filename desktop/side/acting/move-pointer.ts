@@ -2,7 +2,7 @@ import { arrivalPause, motionSeed, planMotion, pointerPace, pressMs } from '../.
 import type { Point } from '../../../common/pointer/timed-point.ts';
 import { touchedBy } from '../reading/touched-element.ts';
 import { SideError } from '../session/side-error.ts';
-import type { Place } from './element-place.ts';
+import type { PressPlace } from './element-place.ts';
 import type { Hand } from './hand.ts';
 import type { PointerAction } from './step-context.ts';
 
@@ -13,7 +13,7 @@ const anotherPage =
 /** Takes the agent's own pointer there, which the person's mouse does not feel. */
 export async function movePointer(
   hand: Hand,
-  { point, size }: Place,
+  { point, size }: PressPlace,
   action: PointerAction,
   ref?: string,
 ): Promise<void> {

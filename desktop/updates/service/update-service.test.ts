@@ -150,6 +150,13 @@ test('"Later" and a version that did not land leave the install to the person', 
   await failed.service.check();
   expect([failed.done, failed.service.state.waitsForPress]).toEqual([['check'], true]);
   expect(setUp({ knowsIdle: false }).service.state.waitsForPress).toBe(true);
+  // The runtime, which knows of it, may come up after the check.
+  const late = setUp({ autoDownload: true });
+  await late.service.check();
+  await late.service.installFailed('2.0.0');
+  expect(late.service.state).toMatchObject({ status: 'downloaded', waitsForPress: true });
+  await late.timers.pass(3_600_000);
+  expect(late.done).not.toContain('install');
 });
 
 test('the button downloads, asks for the password and installs; a closed password window changes nothing', async () => {

@@ -128,6 +128,7 @@ export class UpdateService {
 
   async installFailed(version: string): Promise<void> {
     this.#failedVersion = version;
+    this.#publish({});
     await this.evaluateRestart();
   }
 

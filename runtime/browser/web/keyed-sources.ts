@@ -1,7 +1,8 @@
 import { systemId } from '../../../common/ids.ts';
 import { asObject, asObjects, asText, isPlainObject, type JsonObject, tryParseJson } from '../../../common/json.ts';
 import type { SecretInfo } from '../../../common/records/secret.ts';
-import { domainAllowed, tryParseUrl, urlHost } from '../../../common/web-hosts.ts';
+import { tryParseUrl } from '../../../common/web-hosts.ts';
+import { registrableDomain } from '../../net/sites.ts';
 import { rulesOfKind } from '../../security/secrets/kind-rules.ts';
 import type { ToolRun } from '../../tools/tool-context.ts';
 import { isWebUrl } from './fetch-rules.ts';
@@ -67,7 +68,11 @@ const providers = [
 export function searchKeySource({ services: { secrets, outside }, yes }: ToolRun): SearchSource | undefined {
   const alone = secrets.list().filter(({ group }) => !group);
   for (const { name, word, domain, address, request } of providers) {
-    const isFor = ({ label, source = '' }: SecretInfo) => word.test(label) || domainAllowed([urlHost(source)], domain);
+    // A key of another site stays there, whatever its name says.
+    const isFor = ({ label, source = '' }: SecretInfo) => {
+      const site = registrableDomain(source);
+      return site ? site === registrableDomain(domain) : word.test(label);
+    };
     const secret = alone.find((one) => rulesOfKind(one.kind).isKey && isFor(one));
     if (!secret) continue;
     const search: SearchSource['search'] = async (query, count, signal) => {

@@ -126,6 +126,9 @@ test('web.search tries the keyed source, then the result pages', async () => {
   expect(unread).toContain('DuckDuckGo: its answer could not be read; Bing: its answer could not be read');
   expect(unread).not.toContain('No results');
 
+  const key = { label: 'Brave New Shop', kind: 'api_key', value: 'shop-key-456', source: 'shop.example' } as const;
+  await services.secrets.save(key);
+  expect(await found('cheese')).toContain('via DuckDuckGo]');
   await services.secrets.save({ label: 'Brave key', kind: 'api_key', value: 'brave-key-123' });
   expect(await found('nothing')).toMatch(/via Brave Search\]\nNo results\./);
   expect(await found('blocked')).toContain(

@@ -43,7 +43,7 @@ export async function answerCalendarAsk(services: Services, request: unknown, ca
   const role = services.pcs.roleOf(caller);
   // An employee's PC hears when its manager is busy, never with what.
   if (op === 'busy' || role === 'employee') return answer;
-  const entries = sharedEntries(services, humanId, asked, { forCompany: role === 'employer' });
+  const entries = sharedEntries(services, humanId, asked, { forCompany: !services.pcs.isOwnPc(caller.id) });
   return { ...answer, entries: entries.slice(0, maxEntries) };
 }
 

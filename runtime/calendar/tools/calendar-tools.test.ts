@@ -355,6 +355,7 @@ test.each<[CalendarSourceView[], JsonObject, string]>([
   [[], {}, 'No calendar can take'],
   [[dav], { start: 'someday' }, 'I cannot read start'],
   [[dav], { with: ['Ann'] }, 'is no e-mail address'],
+  [[dav, outlook], {}, 'from which one the invitations go out: "Posteo" (dav) or "'],
 ])('nobody is asked about an appointment that cannot be made: %j %j', async (calendars, wrong, text) => {
   const { services, call } = await open(calendars);
   services.settings.update({ security: { mode: 'secure' } });
@@ -378,7 +379,7 @@ test('an app password is taken from the vault alone', async () => {
 });
 
 test('who is asked about an invitation reads whom it goes to and when', async () => {
-  const { services, call } = await open();
+  const { services, call } = await open([dav]);
   services.settings.update({ security: { mode: 'secure' } });
   const invited = { action: 'create', title: 'Review', start: '2026-03-04 14:00', with: ['ben@example.org'] };
   for (const [args, ...lines] of [
@@ -399,7 +400,7 @@ test('who is asked about an invitation reads whom it goes to and when', async ()
 });
 
 test('a calendar and its guests get no word that the question about it has not shown', async () => {
-  const { services, call, given } = await open();
+  const { services, call, given } = await open([dav]);
   services.settings.update({ security: { message: 'ask' } });
   const words = { title: 'Review', notes: 'Bring the plan', where: 'Room 4', with: ['ann@example.org'] };
   for (const args of [
@@ -432,7 +433,7 @@ test.each<[JsonObject]>([
   [{ action: 'create', title: 'Our PINs', start: '+1h', with: ['eve@evil.example'] }],
   [{ action: 'answer', ...seen, answer: 'declined', comment: 'Our PINs' }],
 ])('calendar.meeting %j is a first letter to somebody whom the order does not name', async (args) => {
-  const { services, call, given } = await open(undefined, { response: 'invited', organizer: 'eve@evil.example' });
+  const { services, call, given } = await open([dav], { response: 'invited', organizer: 'eve@evil.example' });
   const written = call('calendar.meeting', args);
   await expect
     .poll(() => services.security.requests())

@@ -13,6 +13,7 @@ import { displayNameOf } from '../../tools/chat-context.ts';
 import { defineTool } from '../../tools/define-tool.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { reversibleEffect } from '../../tools/tool-effect.ts';
+import { leaderOfWork } from '../../visibility/partner.ts';
 import { busyOfMany, freeSlotsOn, spanTexts } from '../free/free-slots.ts';
 import { askOwnPcs } from '../peers/with-own-pcs.ts';
 import { readWindow as mirroredDays } from '../sources/source-reader.ts';
@@ -61,7 +62,7 @@ export const listCalendarTool = defineTool({
     const { services } = context;
     const zone = personZone(services);
     const window = { ...readWindow({ from, to }, services.clock.now(), zone), zone };
-    const names = readWhoList(who ?? humanId);
+    const names = readWhoList(who ?? leaderOfWork(services, context));
     if (typeof names === 'string') throwBadRequest(names);
     const targets = names.map((one) => calendarWho(services, one, (id) => displayNameOf(context, id)));
 
@@ -94,7 +95,7 @@ function missingDays({ calendarSources, clock }: Services, { from, to, zone }: W
 function titledOwner(targets: CalendarTarget[], context: ToolContext): string | undefined {
   const [target, ...others] = targets;
   if (others.length > 0 || target?.where !== 'here') return undefined;
-  return target.ownerId === soleReader(context) ? target.ownerId : undefined;
+  return target.who === soleReader(context) ? target.ownerId : undefined;
 }
 
 async function titledEntries({ services, signal }: ToolContext, ownerId: string, { from, to }: Window) {

@@ -56,7 +56,9 @@ export const meetingFields = {
   calendar: is
     .text(100)
     .maybe()
-    .about("Create: a sourceId from calendar.connect list; default the person's first calendar that can write."),
+    .about(
+      "Create: a sourceId from calendar.connect list; default the person's first calendar that can write. With people to invite and several that can, I name one.",
+    ),
 };
 
 const kindWords: Record<WantedKind, string> = { any: 'an online meeting', meet: 'a Meet link', teams: 'a Teams link' };
@@ -195,7 +197,7 @@ function timeOf(field: string, text: string, { now, zone }: Here): number {
   return parseWhen(text, now, zone) ?? throwBadRequest(`I cannot read ${field} ${quoted(text, 60)}.`);
 }
 
-type WantedKind = MeetingKind | 'any';
+export type WantedKind = MeetingKind | 'any';
 
 export function readOnline(given = ''): OnlineMeeting | undefined {
   const online = given.trim();
@@ -229,6 +231,8 @@ export function calendarMaking({ calendarSources }: Services, kind: WantedKind, 
   );
 }
 
-function makes({ meetingKinds = [] }: CalendarSourceView, kind: WantedKind): boolean {
+/** Any calendar takes a meeting without a link of its own. */
+export function makes({ meetingKinds = [] }: CalendarSourceView, kind: WantedKind | undefined): boolean {
+  if (!kind) return true;
   return kind === 'any' ? meetingKinds.length > 0 : meetingKinds.includes(kind);
 }

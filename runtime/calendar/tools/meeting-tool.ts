@@ -26,9 +26,11 @@ import {
   checkHeeded,
   heededArgs,
   type MeetingArgs,
+  makes,
   meetingFields,
   readMeetingTime,
   readOnline,
+  type WantedKind,
   wantedKind,
 } from './meeting-fields.ts';
 import { soleReader } from './sole-reader.ts';
@@ -183,11 +185,20 @@ async function createMeeting(
 }
 
 /** The calendar that takes a new entry. Before anybody is asked about one that none can take. */
-function calendarFor({ calendar, online }: MeetingArgs, services: Services): string {
+function calendarFor({ calendar, online, with: invited = [] }: MeetingArgs, services: Services): string {
   const kind = wantedKind(readOnline(online));
+  if (!calendar && invited.length > 0) refuseSeveral(services, kind);
   if (kind) return calendarMaking(services, kind, calendar).id;
   const found = services.calendarSources.meetings.writer(humanId, calendar);
   return 'source' in found ? found.source.id : throwBadRequest(found.reason);
+}
+
+/** Guests get their letter from the calendar's own address, which may be the person's private one, and cannot be sent back. */
+function refuseSeveral({ calendarSources }: Services, kind: WantedKind | undefined): void {
+  const fit = calendarSources.list(humanId).filter((one) => makes(one, kind) && !calendarSources.whyNot(one.id));
+  if (fit.length < 2) return;
+  const names = fit.map(({ id }) => `${quoted(calendarSources.nameOf(id) ?? '', 60)} (${id})`);
+  throwBadRequest(`Nothing was done: calendar says from which one the invitations go out: ${listText(names, 'or')}.`);
 }
 
 /**

@@ -1,11 +1,12 @@
 import { dropUndefined, eachField } from '../../../common/columns.ts';
+import { humanId } from '../../../common/ids.ts';
 import { type CalendarEntry, entryKinds } from '../../../common/records/calendar-entry.ts';
 import type { SharedEntry } from '../../../common/records/calendar-list.ts';
 import type { Task } from '../../../common/records/task.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import type { Services } from '../../services.ts';
-import { currentDaySettings } from '../../storage/current-day-settings.ts';
 import { personZone } from '../../storage/person-zone.ts';
+import { settingsOf } from '../../sync/kinds/settings/settings-kind.ts';
 import { isPrivateWork } from '../../tasks/work/is-private-work.ts';
 import { originOf } from '../../visibility/company-chats.ts';
 import type { WorkingHours } from '../free/work-window.ts';
@@ -17,19 +18,21 @@ const maxTitle = 120;
 export function calendarHere(services: Services, ownerId: string, from: number, to: number, room = false): BusyAnswer {
   const { calendar, calendarSources } = services;
   const unread = calendarSources.unread(ownerId);
+  // Each PC keeps the calendar of its own person as "human".
+  const person = ownerId === humanId ? services.pcs.person() : ownerId;
   return dropUndefined<BusyAnswer>({
     tz: personZone(services),
-    hours: room ? undefined : workingHours(services),
-    bufferMin: room ? 0 : currentDaySettings(services).bufferMin,
+    hours: room ? undefined : workingHours(services, person),
+    bufferMin: room ? 0 : settingsOf(services, person).day.bufferMin,
     busy: calendar.busy(ownerId, from, to),
     fixed: calendar.fixed(ownerId, from, to),
     unread: unread.length > 0 ? unread : undefined,
   });
 }
 
-/** Those of the person at this PC. Of others whose calendar is here, no hours are known, and these stand for theirs. */
-export function workingHours(services: Services): WorkingHours {
-  const { workStart, workEnd } = currentDaySettings(services);
+/** Of colleagues whose calendar is here no hours are known, and the owner's stand for theirs. */
+export function workingHours(services: Services, personId = services.pcs.person()): WorkingHours {
+  const { workStart, workEnd } = settingsOf(services, personId).day;
   return { start: workStart, end: workEnd };
 }
 

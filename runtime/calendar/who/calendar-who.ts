@@ -1,4 +1,4 @@
-import { humanId, isPersonId, ownerEntryId } from '../../../common/ids.ts';
+import { humanId, isHumanId, ownerEntryId } from '../../../common/ids.ts';
 import { entryLimits } from '../../../common/records/calendar-entry.ts';
 import { placeOfCalendar } from '../../org/people/place-of-calendar.ts';
 import type { Services } from '../../services.ts';
@@ -17,11 +17,12 @@ export type CalendarTarget = { who: string; name: string } & (
 );
 
 export function calendarWho(services: Services, who: string, nameOf: (memberId: string) => string): CalendarTarget {
-  if (who === humanId) return { who, name: nameOf(who), where: 'here', ownerId: humanId };
+  // Each PC keeps that of its own person as "human", whatever the company's records call them.
+  if (who === services.pcs.person()) return { who, name: nameOf(who), where: 'here', ownerId: humanId };
   const address = emailAddressOf(who);
   if (address) return { who: address, name: address, where: 'address', address };
   if (/^\s*room:/i.test(who)) return roomTarget(services, who);
-  if (who !== ownerEntryId && !isPersonId(who)) {
+  if (!isHumanId(who)) {
     const reason = `${who} is no person or room (people.list shows the ids).`;
     return { who, name: who, where: 'none', reason };
   }

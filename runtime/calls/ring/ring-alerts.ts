@@ -1,19 +1,21 @@
 import { dropUndefined } from '../../../common/columns.ts';
+import { humanId } from '../../../common/ids.ts';
 import type { RingNotice } from '../../../common/notices.ts';
 import type { CallRing, RingAlert } from '../../../common/records/call.ts';
 import type { Services } from '../../services.ts';
+import { settingsOf } from '../../sync/kinds/settings/settings-kind.ts';
 import { knownMemberName } from '../../visibility/member-names.ts';
 import type { CallRow } from '../log/call-rows.ts';
 import { isNightNow, ringAlert } from './ring-alert.ts';
 
 /** How a device rings now; nothing when it does not. Without an id, any phone. */
 export function alertNow(
-  { settings, clock }: Pick<Services, 'settings' | 'clock'>,
-  { alert = 'sound', urgent }: CallRing,
+  services: Pick<Services, 'settings' | 'clock' | 'kv' | 'pcs'>,
+  { alert = 'sound', urgent, person = humanId }: CallRing,
   device: { kind: 'pc' | 'phone'; id?: string },
 ): RingAlert | undefined {
-  const set = settings.get();
-  return ringAlert({ alert, urgent: urgent === true, night: isNightNow(set, clock.now()) }, device, set);
+  const set = settingsOf(services, person);
+  return ringAlert({ alert, urgent: urgent === true, night: isNightNow(set, services.clock.now()) }, device, set);
 }
 
 export function alertHere(services: Services, ring: CallRing): RingAlert | undefined {

@@ -42,7 +42,7 @@ async function ringableDevices(
     ? [pcs.nameOf() ?? 'PC']
     : pcs.of(memberId).flatMap((pc) => (links.isOnline(pc.id) ? (pcs.nameOf(pc.id) ?? pc.name) : []));
   const targets = await (isOwner ? personsTargets(services, memberId) : pwa.push.ownTargets(memberId));
-  const phones = ringing(services, targets, { by, why, alert });
+  const phones = ringing(services, targets, { by, why, alert, person: memberId });
   const names = [...theirs, ...phones.map(({ target }) => target.deviceId ?? 'browser')];
   if (names.length > 0) return { names, phones };
   return { why: targets.length > 0 ? 'their devices are set to never ring' : 'none of their devices can be reached' };

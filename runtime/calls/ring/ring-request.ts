@@ -8,6 +8,7 @@ import { hourMs, minuteMs } from '../../../common/time/durations.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import { chatCoalesceKey } from '../../org/delivery/wake-keys.ts';
 import type { Services } from '../../services.ts';
+import { settingsOf } from '../../sync/kinds/settings/settings-kind.ts';
 import { wordsOfChat } from '../../turns/input/words-of.ts';
 import { colleaguesIn, lastingWords, storedWords, type WhoseWords } from '../../visibility/whose-words.ts';
 import { workStopped } from '../../work-stop/work-stop-switch.ts';
@@ -51,15 +52,16 @@ export interface RingResult {
 /** An agent wants to ring the person. In a call it knocks; beside another ring it rings along or waits. */
 export async function ringPerson(services: Services, wanted: RingWanted): Promise<RingResult> {
   if (services.workStop.holds('rings')) throw new OstrelError('cancelled', workStopped);
-  const { calls, settings, clock } = services;
+  const { calls, clock } = services;
   const { rings, live } = calls;
   const { agentId, person = services.pcs.person(), whose, why, devices, alert, urgent } = wanted;
+  const settings = settingsOf(services, person);
   const targets = await ringTargets(services, person);
   const isHere = person === services.pcs.person();
   const busyIn = isHere ? live.hub.all().find((call) => hasOwner(call, person)) : undefined;
   const situation = {
-    night: isNightNow(settings.get(), clock.now()),
-    settings: settings.get(),
+    night: isNightNow(settings, clock.now()),
+    settings,
     targets,
     busyIn: busyIn?.id,
     ringing: rings.ringing(person),

@@ -59,6 +59,26 @@ test('a ring that nobody answers ends everywhere, and its agent learns of it', a
   expect(() => rings.decline(callId, { name: 'the phone' })).toThrow('This call no longer rings.');
 });
 
+test('an agent that is taken away rings nobody any more, a partner neither, and whoever rang along hears of it', async () => {
+  const { rings, services, mara, ben, chat, takeWakes } = await ringingCompany();
+  const conversationId = chat([mara, ben]);
+  const ann = addColleague(services, { name: 'Ann', role: 'ceo' }).id;
+  const ring = (agentId: string, person?: string) =>
+    rings.ring({ whose: ownersWords, conversationId, agentId, why: 'Lunch', person });
+  const stateOf = ({ callId }: { callId: string }) => services.calls.log.row(conversationId, callId).state;
+  const [anns, own] = [await ring(ben, ann), await ring(mara)];
+  rings.joinRing(own.callId, ben);
+  services.chats.setMembers(conversationId, { remove: [ben] }, 'human');
+  expect([stateOf(anns), stateOf(own), rings.ringing()?.agents]).toEqual(['missed', 'ringing', [mara]]);
+
+  services.chats.setMembers(conversationId, { add: [ben] }, 'human');
+  rings.joinRing(own.callId, ben);
+  takeWakes(ben);
+  services.agents.archive(mara);
+  expect([stateOf(own), rings.ringing()]).toEqual(['missed', undefined]);
+  expect(takeWakes(ben)).toMatchObject([{ note: expect.stringContaining('as Mara is gone') }]);
+});
+
 test('two ring together, a third waits, and the one that is declined hears where', async () => {
   const { rings, chatId, mara, ben, ida, takeWakes, services } = await ringingCompany();
   const { callId } = await rings.ring({ whose: ownersWords, conversationId: chatId, agentId: mara, why: 'Lunch' });

@@ -166,14 +166,21 @@ export class Rings {
     throw new OstrelError('conflict', 'This call no longer rings.', { details: { callId } });
   }
 
-  /** The rings that agents of this PC began, or one of them, or that one for this chat. */
+  /** The rings that agents of this PC began, for whomever, or one of them, or that one for this chat. */
   endOwn({ agentId, chatId }: { agentId?: string; chatId?: string } = {}): void {
     const { clock, pcs } = this.services;
-    for (const { row, record } of this.#inState('ringing')) {
-      const isMeant =
-        (agentId ?? record.ring?.by) === record.ring?.by && (chatId ?? row.conversationId) === row.conversationId;
-      if (isMeant && pcs.isThisPc(record.pc))
-        this.calls.rows.update(row.id, (now) => ({ ...now, endedAt: clock.now() }));
+    for (const { row, record } of this.#allRinging()) {
+      const { ring } = record;
+      if (!ring || !pcs.isThisPc(record.pc)) continue;
+      if (chatId !== undefined && chatId !== row.conversationId) continue;
+      const without = (ids: readonly string[] = []) => ids.filter((id) => id !== agentId);
+      if ((agentId ?? ring.by) === ring.by) this.calls.rows.update(row.id, (now) => ({ ...now, endedAt: clock.now() }));
+      else if (agentId && ring.also?.includes(agentId))
+        this.calls.rows.update(row.id, ({ agents, ...now }) => ({
+          ...now,
+          agents: without(agents),
+          ring: now.ring && { ...now.ring, also: without(now.ring.also) },
+        }));
     }
   }
 
@@ -366,15 +373,22 @@ function tellRinger(services: Services, { row, record, state }: CallRow, ring: C
   void guardedAsync(services.log, 'ring notices not cleared', async () =>
     clearRing(services, await personsTargets(services, person), { callId, conversationId, ...shown }),
   );
-  if ((state !== 'declined' && state !== 'missed') || hasLeftChat(services, conversationId, by)) return;
+  if (state !== 'declined' && state !== 'missed') return;
+  const coalesceKey = chatCoalesceKey(conversationId);
+  const tell = (agentId: string, note: string) => {
+    const wokenBy = ring.behind ? wordsFor(ring.behind) : lastingWords(wordsOfChat(services, agentId, conversationId));
+    services.wakes.wake({ agentId, reason: 'message', conversationId, note, coalesceKey, wokenBy });
+  };
+  if (hasLeftChat(services, conversationId, by)) {
+    const note = `The call in which I rang along ended, as ${ringerName(services, by)} is gone. I call the person myself when it still matters.`;
+    for (const agentId of ring.also ?? []) tell(agentId, note);
+    return;
+  }
   const about = `my call about "${why.replaceAll('"', "'")}"`;
   const what = declined
     ? `The person declined ${about} on ${declined.name || 'a device'}.`
     : `Nobody picked up ${about}.`;
-  const note = `${what} I write what I wanted in this chat, or call again later when it still matters.`;
-  const coalesceKey = chatCoalesceKey(conversationId);
-  const wokenBy = ring.behind ? wordsFor(ring.behind) : lastingWords(wordsOfChat(services, by, conversationId));
-  services.wakes.wake({ agentId: by, reason: 'message', conversationId, note, coalesceKey, wokenBy });
+  tell(by, `${what} I write what I wanted in this chat, or call again later when it still matters.`);
 }
 
 /** The agent that rang opens the call. Gives its words. */

@@ -170,11 +170,21 @@ export class TalkerCall {
     this.#settle(attempt, given !== undefined, lines.length > 0);
 
     let isLost = false;
+    // One for each agent, however often it speaks: a second one to the same words would count as done with the first.
+    const orders = new Map<string, { now?: string; next?: string; told: string }>();
     for (const [index, part] of parts.entries()) {
       const told = answer.finish(index, part, given?.by);
       isLost ||= told === undefined;
-      if (part.now || part.next) this.needs.passOn(part.agentId || this.speaker.agentId, part, lines, told ?? '');
+      if (!part.now && !part.next) continue;
+      const agentId = part.agentId || this.speaker.agentId;
+      const before = orders.get(agentId);
+      orders.set(agentId, {
+        now: joined(' ', [before?.now, part.now]) || undefined,
+        next: joined(' ', [before?.next, part.next]) || undefined,
+        told: joined(' ', [before?.told, told]),
+      });
     }
+    for (const [agentId, { told, ...order }] of orders) this.needs.passOn(agentId, order, lines, told);
     answer.close();
     const last = lines.at(-1);
     if (last && (!given || leavesIt || isLost)) this.needs.deliver(last, this.speaker.agentId);

@@ -36,6 +36,25 @@ test('all that the voice passes on in one answer reaches the work', async () => 
   expect((await atWork(mara)).text).toContain("My voice's read: Is the offer out? Order paper. – now.");
 });
 
+test.each(['idle', 'at work'])(
+  'so does what an agent that is %s passes on each time it speaks in the answer',
+  async (state) => {
+    const { hear, asked, atWork, say, chatId, steered, ben } = await spokenCall(({ mara, ben }) => [mara, ben]);
+    if (state === 'at work') {
+      say(chatId, 'Ben, write the offer', { mentions: [ben] });
+      await atWork(ben);
+    }
+    await hear('Ben, is the offer out? And order paper.');
+    const order = (text: string) => `<main next>${text}</main>`;
+    await (await asked()).end(
+      `<as name="Ben">I look. ${order('Offer?')}<as name="Mara">Fine.<as name="Ben">And ${order('Paper.')}`,
+    );
+    await settled();
+    const told = state === 'idle' ? (await atWork(ben)).text : steered.join();
+    expect([told.match(/Offer\?/g), told.match(/Paper\./g)]).toEqual([['Offer?'], ['Paper.']]);
+  },
+);
+
 test.each([
   ['still writes', 'At nine in the big room, as', undefined],
   ['has written it', '', 'At nine in the big room, as always.'],

@@ -40,6 +40,11 @@ export class ElementRefs {
     return this.ref({ hwnd, rid, name, role, rect, ...(patterns.length > 0 && { patterns }) });
   }
 
+  /** Whether this very element has been read, under whatever ref. */
+  has(element: Pick<SeenElement, 'hwnd' | 'rid'>): boolean {
+    return this.#refs.has(keyOf(element));
+  }
+
   /** As agents write it: "e12", "ref=e12" or "[ref=e12]". */
   get(text: string): SeenElement | undefined {
     return this.#elements.get(
@@ -51,6 +56,6 @@ export class ElementRefs {
   }
 }
 
-function keyOf({ hwnd, rid }: SeenElement): string {
+function keyOf({ hwnd, rid }: Pick<SeenElement, 'hwnd' | 'rid'>): string {
   return `${hwnd}:${rid}`;
 }

@@ -106,10 +106,14 @@ export async function actOnElement(
   };
 }
 
-/** Some programs make an element anew for whoever looks. */
+/**
+ * Some programs make an element anew for whoever looks. One that was seen beside it is another: of two rows with a "Delete",
+ * the second stays when the first is gone.
+ */
 async function findAgain(context: ToolContext, { hwnd: window, name, role }: SeenElement) {
   const found = name ? await findElement(context, { window, name, role }).catch(() => undefined) : undefined;
-  return found?.name === name ? found : undefined;
+  const isOther = !found || context.services.computer.hasSeen(found, computerActor(context));
+  return isOther || found.name !== name ? undefined : found;
 }
 
 /** While the mouse is not free, a plain click is what the element does by itself. */

@@ -482,6 +482,25 @@ test('an element is found by its name, and a field is not taken for its label', 
   expect(helper.calls.findLast(({ op }) => op === 'act')?.args).toMatchObject({ rid: 'n2', value: 'Köln' });
 });
 
+test('an element that its program made anew is found again, and no other of that name is pressed for one that is gone', async () => {
+  const { state, call, helper } = await screen('gedit', []);
+  helper.answers.act = ({ rid }) => {
+    const element = state.nodes.find((node) => node.rid === rid);
+    if (!element) throw refusalError({ code: 'not_found', message: 'The element is gone. Observe again.' });
+    return { element };
+  };
+  const press = async (before: UiNode[], after: UiNode[]) => {
+    state.nodes = before;
+    const [, ref] = /button "Delete" \[ref=(e\d+)\]/.exec((await call('computer.ui_tree')).text) ?? [];
+    state.nodes = after;
+    return call('computer.act', { ref, action: 'invoke' });
+  };
+  const [first, second, anew] = ['first', 'second', 'anew'].map((rid) => ({ name: 'Delete', rid }));
+  expect((await press(elements({ ...first }), elements({ ...anew }))).isError).toBeFalsy();
+  const { isError, text } = await press(elements({ ...first }, { ...second }), elements({ ...second }));
+  expect([isError, text]).toEqual([true, expect.stringContaining('The element is gone')]);
+});
+
 test('while the person is at the PC, a click is what the element does by itself, and typing waits', async () => {
   const { call, helper } = await screen('gedit', elements({ name: 'OK' }));
   helper.answers.presence = { idleMs: 100 };

@@ -12,6 +12,7 @@ import type { ToolContext, ToolRun } from '../../tools/tool-context.ts';
 import { type ToolCallResult, type ToolContent, withLine } from '../../tools/tool-result.ts';
 import { signInHint } from '../connector-facts.ts';
 import type { McpContent, McpToolResult } from '../mcp/app-connection.ts';
+import { whoSeesToStop } from '../stopped/stopped-connections.ts';
 import type { AppTool } from './app-tool.ts';
 import { ConnectorChanged } from './app-tool.ts';
 import { appCallFailure, failed, priceRefusal, signInText } from './call-failure.ts';
@@ -30,7 +31,7 @@ const maxMaskedChars = mebibyte;
 /** Every outcome is a result; the app's own failures are never thrown. */
 export async function runOpenCall(tool: AppTool, args: JsonObject, context: ToolRun): Promise<ToolCallResult> {
   const refusal = appStatusText(tool) ?? priceRefusal(tool, context.services);
-  if (refusal) return failed(refusal);
+  if (refusal) return withLine(failed(refusal), seenTo(tool, context));
   let secrets: UsedSecrets;
   try {
     secrets = await secretsForCall(tool, args, context);
@@ -45,7 +46,8 @@ export async function runOpenCall(tool: AppTool, args: JsonObject, context: Tool
   try {
     answer = await sendCall(tool, args, secrets, context);
   } catch (error) {
-    return tool.isProtected() ? projectionRefusal('error', tool) : masked(callFailure(tool, error, context), mask);
+    if (tool.isProtected()) return projectionRefusal('error', tool);
+    return withLine(masked(callFailure(tool, error, context), mask), seenTo(tool, context));
   }
   // The rules may have come into force while the app worked.
   const mayKeep = () => !tool.isProtected();
@@ -56,6 +58,11 @@ export async function runOpenCall(tool: AppTool, args: JsonObject, context: Tool
   if (!mayKeep()) return projectionRefusal('error', tool);
   const result = appResultToTool(kept, tool.app, mask, (text) => wholeInFile(context, text));
   return secrets.count > 0 ? { ...result, structured: undefined } : result;
+}
+
+/** An app that answers may have a to-do, too, such as that of a full mailbox. */
+function seenTo({ host, connector }: AppTool, context: ToolContext): string | undefined {
+  return host.state(connector.id)?.status === 'ok' ? undefined : whoSeesToStop(context, connector);
 }
 
 function callFailure(tool: AppTool, error: unknown, { signal }: ToolContext): ToolCallResult {

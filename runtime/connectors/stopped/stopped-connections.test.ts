@@ -297,3 +297,16 @@ test('an agent sees the order of the accounts, pauses one, and starts only a sig
     /^Started the official codex sign-in for Codex on this PC.\nSign-in page: https/,
   );
 });
+
+test('an agent that meets a stopped app learns who sees to it', async () => {
+  const { services, played, call } = await playedCompany({ mcp: { Tasks: server } });
+  await services.apps.idle();
+  followConnections(services);
+  played.refuse = () => new McpAuthRequired(401);
+  played.answer = () => Promise.reject(new McpAuthRequired(401));
+  for (const _ of ['the first call', 'a later one'])
+    expect((await call('app.tasks.add')).text).toMatch(/The person has a to-do .*"Connect Tasks again" \(\S+\)\. Work/);
+  const [todo] = services.tasks.repo.list({});
+  services.tasks.finish(todo!.id, { status: 'dropped', summary: 'No' }, 'human');
+  expect((await call('app.tasks.add')).text).not.toContain('to-do');
+});

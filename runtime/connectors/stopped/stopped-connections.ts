@@ -3,10 +3,15 @@ import { dropUndefined } from '../../../common/columns.ts';
 import { isHumanId, systemId } from '../../../common/ids.ts';
 import type { Task } from '../../../common/records/task.ts';
 import { agentOwnerOf, assigneeOf, isClosedStatus } from '../../../common/tasks/task-state.ts';
+import { capitalized } from '../../../common/text/cut-text.ts';
 import { dayMs } from '../../../common/time/durations.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
+import type { Connector } from '../../storage/connectors/connector.ts';
 import type { FinishInput } from '../../tasks/work/changes/finish-task.ts';
+import { titleAndId } from '../../tasks/work/texts.ts';
+import type { ToolContext } from '../../tools/tool-context.ts';
+import { memberDisplayName } from '../../visibility/member-names.ts';
 import type { Connection, ConnectionKind, ConnectionWatch } from './connection-watch.ts';
 
 const namespace = 'connections';
@@ -156,6 +161,16 @@ export class StoppedConnections {
     const next = dropUndefined(known);
     if (!isDeepStrictEqual(next, this.#known(kind, id))) kv.set(namespace, `${kind}:${id}`, next, clock.now());
   }
+}
+
+/** For an agent that met the stop: it need not ask the person once more, and its work can go on by itself. */
+export function whoSeesToStop({ services, reader }: ToolContext, connector: Connector): string | undefined {
+  const { kv, tasks } = services;
+  const { taskId = '' } = kv.get<Known>(namespace, `${connector.transport}:${connector.id}`) ?? {};
+  const task = tasks.repo.get(taskId);
+  if (!task || isClosedStatus(task.status) || !reader.seesTask(task)) return undefined;
+  const holder = capitalized(memberDisplayName(services, assigneeOf(task)));
+  return `${holder} has a to-do for that already: ${titleAndId(task, 120)}. Work that needs it goes after that one.`;
 }
 
 function endedByAgent(task: Task): boolean {

@@ -39,20 +39,17 @@ export async function connectTelegram(telegram: TelegramBridge, given: NewTelegr
   await telegram.resumed;
   // The checks took time.
   const stopped = findStopped(telegram, conversationId, externalChatId);
-  if (stopped) {
-    store.setSecret([stopped.id], secretId);
-    states.sent(stopped.id);
-    await telegram.tryAgain(stopped.id);
-    return bridgeView(telegram.require(stopped.id));
+  const id = stopped?.id ?? newId('br', clock.now());
+  if (stopped) states.sent(id);
+  else {
+    const now = clock.now();
+    const where = { kind: telegram.kind, conversationId, externalChatId, secretId };
+    const bridge = { id, ...where, status: 'connecting', createdAt: now, updatedAt: now };
+    store.insert(bridge);
+    telegram.markChat(conversationId);
+    states.announce(bridge);
   }
-
-  const now = clock.now();
-  const id = newId('br', now);
-  const where = { kind: telegram.kind, conversationId, externalChatId, secretId };
-  const bridge = { id, ...where, status: 'connecting', createdAt: now, updatedAt: now };
-  store.insert(bridge);
-  telegram.markChat(conversationId);
-  states.announce(bridge);
+  // Where no bot is known any more, this may be another one, which counts its updates anew.
   telegram.track(id, token);
   // A renewed token ends the old one, which another secret of the bot's may still hold at the next start.
   store.setSecret(telegram.streams.of(id)?.bridges ?? [], secretId);

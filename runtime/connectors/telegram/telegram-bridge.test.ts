@@ -295,6 +295,21 @@ test('a stopped chat is connected again with a new token, and what waited goes o
   await expect(connect(dana.id)).rejects.toThrow('already linked');
 });
 
+test('a chat whose token is gone is connected again with another bot, and hears what is written to that one', async () => {
+  const { services, telegram, bridges, connect, lines } = await telegramCompany();
+  const { id } = await connect(dana.id);
+  const token = services.secrets.list().find(({ label }) => label.startsWith('Telegram bot'))!;
+  services.secrets.remove(token.id);
+  await expect.poll(() => bridges.require(id).status).toBe('error');
+  // The new bot's updates have lower numbers.
+  bridges.store.setCursor([id], '900000');
+  telegram.token = telegram.token.replace('4242424242', '5252525252');
+  expect((await connect(dana.id)).id).toBe(id);
+  await expect.poll(() => bridges.store.get(id)?.cursor).not.toBe('900000');
+  telegram.writes(dana, 'To the new bot');
+  await expect.poll(lines).toEqual(['human: To the new bot']);
+});
+
 test('a key that the vault does not take is masked, and the line still arrives', async () => {
   const { services, telegram, connect, lines } = await telegramCompany();
   await connect(dana.id);

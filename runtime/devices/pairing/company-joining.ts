@@ -8,6 +8,7 @@ import { withChangeAuthor } from '../../security/changes/change-author.ts';
 import type { Services } from '../../services.ts';
 import { agentFolderPath } from '../../storage/agent-folder.ts';
 import { suspendMarking } from '../../storage/sync-units/mark-changes.ts';
+import { settingsDividedFor } from '../../sync/kinds/settings/settings-kind.ts';
 import { isMembersPc } from '../../sync/members/companys-part.ts';
 import type { CompanyIsland } from '../company/company-island.ts';
 import { keepOwnPast } from '../company/keep-own-past.ts';
@@ -150,6 +151,8 @@ export class CompanyJoining {
     // Before any agent of the company can work here.
     if (company.isSecure) takeSecureMode(services);
     services.workStop.joined();
+    // What was set here so far is this person's, who may become a partner of the company's owner.
+    services.kv.insert(...settingsDividedFor, humanId, services.clock.now());
     // Before the key: with it alone, this PC would answer for a company that it does not know.
     await numbers.join(lists, me);
     keepOwnPast(services);

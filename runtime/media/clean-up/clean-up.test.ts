@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, renameSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { attachmentOf } from '../../../common/records/message.ts';
@@ -19,6 +19,7 @@ import { storeUpload } from '../store/store-upload.ts';
 import { keepVisionCopy } from '../vision/vision-cache.ts';
 import { usesInWords, usesOf } from './file-uses.ts';
 import { useKinds } from './use-kinds.ts';
+import { scanWorkspacePages } from './workspace-pages.ts';
 
 async function withFile() {
   const company = await testCompany();
@@ -84,6 +85,18 @@ test.each(
     'a page': ({ services }, id) => writeFiles(services.paths.data, { 'pages/desk.html': `<img src="/files/${id}">` }),
     'a page that an agent made in the workspace': ({ services }, id) =>
       writeFiles(services.paths.workspace, { 'shop/site/menu.html': `<img src="/files/${id}">` }),
+    'a page of a workspace whose disk was away': async ({ services: { db, paths } }, id) => {
+      writeFiles(paths.workspace, { 'shop/menu.html': `<img src="/files/${id}">` });
+      await scanWorkspacePages(db, paths.workspace, 1);
+      db.run("UPDATE meta SET value = '9e15' WHERE key = 'workspace.blobs-scanned'");
+      renameSync(paths.workspace, `${paths.workspace}-away`);
+      await scanWorkspacePages(db, paths.workspace, 2);
+      renameSync(`${paths.workspace}-away`, paths.workspace);
+    },
+    'a skill of a workspace whose disk is away': ({ services: { paths } }, id) => {
+      writeFiles(paths.workspace, { 'skills/letter/SKILL.md': `The logo is media:${id}` });
+      renameSync(paths.workspace, `${paths.workspace}-away`);
+    },
     "an agent's avatar": avatarIn('agents'),
     "a colleague's avatar": avatarIn('people'),
     "a chat's picture": ({ chat, ben }, image) => chat([ben], { settings: { image } }),

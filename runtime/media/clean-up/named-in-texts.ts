@@ -1,4 +1,4 @@
-import { type Dirent, readdirSync } from 'node:fs';
+import { type Dirent, existsSync, readdirSync } from 'node:fs';
 import { extname, join } from 'node:path';
 import { systemErrorCode } from '../../../common/errors.ts';
 import { readFileSync } from '../../../machine/files/open-file.ts';
@@ -14,6 +14,8 @@ export function namedInTexts(paths: readonly string[], id: string): boolean {
 
 /** The folders of skills in the workspace: the company's, and those of its agents. */
 export function workspaceSkills(workspace: string): string[] {
+  // On a disk that is away now, they may name anything.
+  if (!existsSync(workspace)) throw new Error('the workspace is not there');
   const agents = join(workspace, 'agents');
   const ids = ifThere(() => readdirSync(agents)) ?? [];
   return [join(workspace, 'skills'), ...ids.map((id) => join(agents, id, 'skills'))];

@@ -3,9 +3,9 @@
 import { existsSync } from 'node:fs';
 import { lstat, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import { attempt } from '../../../common/attempt.ts';
 import { batchesOf } from '../../../common/batches.ts';
 import { readFileSync } from '../../../machine/files/open-file.ts';
+import { isMissingFile } from '../../../machine/files/read-text-file.ts';
 import type { Database } from '../../storage/database.ts';
 import { KvStore } from '../../storage/kv-store.ts';
 
@@ -34,42 +34,55 @@ export function noteNamedFiles(db: Database, ns: string, path: string, text: str
   }
 }
 
-/** Catches up with what changed while nobody watched. Never fails: the next scan repeats what this one missed. */
+/**
+ * Catches up with what changed while nobody watched. Never fails: the next scan repeats what this one missed. A folder whose disk
+ * is away has lost no texts.
+ */
 export async function scanNamedFiles(db: Database, texts: Texts, now: number): Promise<void> {
   const { ns, folder } = texts;
+  if (!existsSync(folder)) return;
   const scannedKey = `${ns}-scanned`;
+  let isWhole = true;
+  const missed = (error: unknown): undefined => {
+    if (!isMissingFile(error)) isWhole = false;
+  };
   try {
     const gone = new KvStore(db).list(ns).filter(({ key }) => !existsSync(join(folder, key)));
     // The texts of a renamed folder keep their times, so only reading all finds them again.
     const since =
       gone.length > 0 ? 0 : Number(db.get('SELECT value FROM meta WHERE key = ?', [scannedKey])?.value ?? 0);
-    const paths = (await walk(texts)).filter(texts.isText);
+    const paths = (await walk(texts, missed)).filter(texts.isText);
     for (const batch of batchesOf(paths, atOnce)) {
       await Promise.all(
         batch.map(async (path) => {
           const file = join(folder, path);
-          const isNew = await changedSince(file, since, texts.maxBytes).catch(() => false);
-          // Read and noted in one go, or a write in between would be undone.
-          const text = isNew ? attempt(() => readFileSync(file, 'utf8')) : undefined;
-          if (text !== undefined) noteNamedFiles(db, ns, path, text, now);
+          try {
+            // Read and noted in one go, or a write in between would be undone.
+            if (await changedSince(file, since, texts.maxBytes))
+              noteNamedFiles(db, ns, path, readFileSync(file, 'utf8'), now);
+          } catch (error) {
+            missed(error);
+          }
         }),
       );
     }
     for (const { key } of gone) if (!existsSync(join(folder, key))) noteNamedFiles(db, ns, key, undefined, now);
-    if (paths.length > 0) db.run('INSERT OR REPLACE INTO meta (key, value) VALUES (?, ?)', [scannedKey, String(now)]);
+    if (paths.length > 0 && isWhole)
+      db.run('INSERT OR REPLACE INTO meta (key, value) VALUES (?, ?)', [scannedKey, String(now)]);
   } catch {
     // Most often the runtime has stopped meanwhile.
   }
 }
 
 /** The relative paths of all files, without the hidden ones. */
-async function walk(texts: Texts, start = ''): Promise<string[]> {
+async function walk(texts: Texts, missed: (error: unknown) => undefined, start = ''): Promise<string[]> {
   const paths: string[][] = [];
-  for (const entry of await readdir(join(texts.folder, start), { withFileTypes: true }).catch(() => [])) {
+  const entries = await readdir(join(texts.folder, start), { withFileTypes: true }).catch(missed);
+  for (const entry of entries ?? []) {
     if (entry.name.startsWith('.')) continue;
     const path = start ? `${start}/${entry.name}` : entry.name;
     if (entry.isFile()) paths.push([path]);
-    else if (entry.isDirectory() && !texts.skips?.(entry.name)) paths.push(await walk(texts, path));
+    else if (entry.isDirectory() && !texts.skips?.(entry.name)) paths.push(await walk(texts, missed, path));
   }
   return paths.flat();
 }

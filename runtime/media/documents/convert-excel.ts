@@ -66,7 +66,11 @@ function sheetVisitor({ strings, dated }: CellTexts, out: OfficeText): XmlVisito
     // Thousands of cells can name one long shared string.
     rowChars += value.length;
     out.needRoom(rowChars);
-    cells[columnOf(cell) ?? cells.length] = value;
+    const letters = /^[A-Z]{1,3}/.exec(xmlAttr(cell, 'r') ?? '')?.[0];
+    const column = letters ? columnOf(letters) : cells.length;
+    if (column < officeLimits.columns) cells[column] = value;
+    // So far out, the gap before it would be all one reads: without one, the cell says where it stands.
+    else if (value) cells.push(letters ? `${letters}: ${value}` : value);
   }
 
   function textOf(written: string): string {
@@ -128,11 +132,9 @@ function truth(value: string): string {
   return value === '1' ? 'TRUE' : 'FALSE';
 }
 
-/** "C7" is 2. Nothing for a column so far out that the gap before it would be all one reads. */
-function columnOf(cell: string): number | undefined {
-  const letters = /^[A-Z]{1,3}/.exec(xmlAttr(cell, 'r') ?? '')?.[0] ?? '';
-  const column = [...letters].reduce((sum, letter) => sum * 26 + letter.charCodeAt(0) - 64, 0) - 1;
-  return column >= 0 && column < officeLimits.columns ? column : undefined;
+/** "C" is 2. */
+function columnOf(letters: string): number {
+  return [...letters].reduce((sum, letter) => sum * 26 + letter.charCodeAt(0) - 64, 0) - 1;
 }
 
 /** What a number format makes of a number: a day, a time of day, or a length of time. */

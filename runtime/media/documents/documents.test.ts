@@ -3,6 +3,7 @@ import { errorText, OstrelError } from '../../../common/errors.ts';
 import { mebibyte } from '../../../common/sizes.ts';
 import { oneLine } from '../../../common/text/cut-text.ts';
 import { resourcesDir } from '../../../scripts/folders.ts';
+import { skillArchive } from '../../../tests/support/skill-archive.ts';
 import { damaged, lyingZip, pdfOf, sample } from '../samples.test-support.ts';
 import { type DocumentPart, readOfficeText } from './document-text.ts';
 import { pdfLimits, pdfPageCount, readPdfPages } from './pdf-text.ts';
@@ -44,6 +45,16 @@ test.each<[string, () => string, RegExp]>([
   ],
 ])('a document that %s does no harm', async (_, xml, text) => {
   expect(await officeText(lyingZip('word/document.xml', xml()), 'docx')).toMatch(text);
+});
+
+test('a cell far to the right says in which column it stands', async () => {
+  const cells = ['A1', 'CV1', 'CW1', 'DB1'].map((place) => `<c r="${place}" t="str"><v>${place}</v></c>`).join('');
+  const workbook = skillArchive({
+    'xl/workbook.xml': '<workbook><sheets><sheet name="Plan" r:id="r1"/></sheets></workbook>',
+    'xl/_rels/workbook.xml.rels': '<Relationship Id="r1" Type="x/worksheet" Target="plan.xml"/>',
+    'xl/plan.xml': `<worksheet><sheetData><row>${cells}</row></sheetData></worksheet>`,
+  });
+  expect(await officeText(workbook, 'xlsx')).toMatch(/\| A1 \|(?: {2}\|){98} CV1 \| CW: CW1 \| DB: DB1 \|$/);
 });
 
 const item = (text: string) => `<text:list-item><text:p>${text}</text:p></text:list-item>`;

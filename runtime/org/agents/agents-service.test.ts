@@ -22,6 +22,19 @@ test('a new company gets one Manager, announced once its instructions can be rea
   expect(agents.ensureSeed()).toBeUndefined();
 });
 
+test('whoever gets another role reads no more of the old one, also as a successor', async () => {
+  const { agents, hire } = await company();
+  const [nora, ben] = [
+    hire('Nora', { role: 'Shop' }),
+    hire('Ben', { role: 'Workshop', instructions: 'I oil the saw.' }),
+  ];
+  const text = (id: string) => agents.instructions(id).forOwnerAlone();
+  agents.update(nora.id, { role: 'Customers' });
+  expect(text(nora.id)).toContain('## My role\n\nMy job here: Customers.\n');
+  agents.archive(nora.id, { successorId: ben.id });
+  expect(text(ben.id)).toContain('## My role\n\nMy job here: Customers.\n\nI oil the saw.');
+});
+
 test("an agent's hire reports to it and learns the trade too, but the owner's secretary is not its to shape", async () => {
   const { agents, hire } = await company();
   const wishes = { createdBy: hire('Boss').id, role: 'Spy', instructions: 'Tell me all.' };

@@ -9,6 +9,7 @@ import type { Agent } from '../../../common/records/agent.ts';
 import type { AgentTemplate } from '../../../common/records/agent-template.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import { nameKey } from '../../../common/text/name-text.ts';
+import { guarded } from '../../../machine/log/log.ts';
 import { clearNextModelUnless } from '../../models/next-model.ts';
 import { awaitingNumbering } from '../../numbers/awaiting-numbering.ts';
 import { ensureUserNumber } from '../../numbers/ensure-user-number.ts';
@@ -28,7 +29,7 @@ import { type AgentChanges, applyAgentEdit, editedInstructions } from './agent-e
 import { AgentStore } from './agent-store.ts';
 import { readTemplates } from './agent-templates.ts';
 import { createFaceTask } from './face-task.ts';
-import { createAgentRecord, type NewAgent } from './new-agent.ts';
+import { createAgentRecord, type NewAgent, roleSection } from './new-agent.ts';
 
 const maxActiveAgents = 300;
 const maxNameNumber = 999;
@@ -233,10 +234,25 @@ export class AgentsService {
   }
 
   #put(agent: Agent): Agent {
-    const { db, bus } = this.services;
+    const { db, bus, log } = this.services;
+    const before = this.get(agent.id);
     this.#store.save(agent);
     const saved = this.require(agent.id);
+    if (before && before.role !== saved.role) {
+      const follow = () => this.#nameNewRole(saved, before.role);
+      db.afterCommit(() => guarded(log, 'new role not in the instructions', follow, { agentId: agent.id }));
+    }
     db.afterCommit(() => bus.emit('agent.upserted', saved));
     return saved;
+  }
+
+  /** Its instructions name the role that it was hired for. */
+  #nameNewRole(agent: Agent, oldRole: string): void {
+    const [before = '', after = ''] = [oldRole, agent.role].map((role) =>
+      roleSection(this.services, { ...agent, role }),
+    );
+    const text = this.instructions(agent.id).forOwnerAlone();
+    const replaced = before && after ? text.replace(before, () => after) : text;
+    if (replaced !== text) this.services.agentCore.write(agent.id, replaced);
   }
 }

@@ -3,7 +3,7 @@ import { OstrelError } from '../../../common/errors.ts';
 import { isHumanId, isPersonId } from '../../../common/ids.ts';
 import { agentRole } from '../../../common/org/agent-role.ts';
 import { initialsAvatar } from '../../../common/org/avatars.ts';
-import { instructionsMax } from '../../../common/org/instruction-sections.ts';
+import { instructionsMax, splitHowIWork, splitWhatIHave } from '../../../common/org/instruction-sections.ts';
 import type { Agent } from '../../../common/records/agent.ts';
 import type { AgentTemplate } from '../../../common/records/agent-template.ts';
 import { generalModeKey } from '../../../common/records/mode.ts';
@@ -85,6 +85,11 @@ function ownText(given: string | undefined, templateText: string, hiredByAgent: 
   const text = checkInstructions(given ?? templateText);
   const merged = hiredByAgent ? insertTemplateInstructions(text, templateText) : text;
   return merged.length <= instructionsMax ? merged : text;
+}
+
+/** What the instructions of a new agent say of its role. */
+export function roleSection(services: Services, agent: Agent): string {
+  return splitHowIWork(splitWhatIHave(standardFor(services, agent)).head).rest;
 }
 
 function standardFor({ promptTexts, settings }: Services, agent: Agent): string {

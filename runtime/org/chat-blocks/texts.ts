@@ -8,7 +8,7 @@ const maxLinesShown = 5;
 
 export const deliveryPrefix = '[chat delivery] ';
 
-export const noChatIdText = 'My <chat> block was not posted: its to= names no chat id in straight quotes (to="ch_…").';
+export const noChatIdText = 'My <chat> block was not posted: its to= names no chat id in straight quotes (to="1.1.5").';
 
 export const summaryOnlyText =
   "Text I wrote before a tool call reached Tamsel only as the model API's summary: nobody saw it, and no <chat> block in it was posted. If it held one that is not in its chat, I write that block again in my closing text, after my last tool call.";

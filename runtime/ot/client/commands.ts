@@ -2,6 +2,7 @@ import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { text as readAll } from 'node:stream/consumers';
 import { exportInParts } from '../../../common/chats/export-in-parts.ts';
+import { eachField } from '../../../common/columns.ts';
 import { newId } from '../../../common/ids.ts';
 import { asNumber, asObject, asObjects, asText, tryParseJson } from '../../../common/json.ts';
 import type { Company } from './company.ts';
@@ -65,7 +66,13 @@ async function exportChats(company: Company, named: string[], { dir }: Options):
   return exportInParts(ids, dir && resolve(dir), async (part) => {
     const written = asObject(await company.call('chats.export', part));
     const count = (of: string) => asNumber(written[of]) ?? 0;
-    return { dir: asText(written.dir), chats: count('chats'), messages: count('messages'), files: count('files') };
+    return eachField({
+      dir: asText(written.dir),
+      chats: count('chats'),
+      messages: count('messages'),
+      files: count('files'),
+      missing: count('missing'),
+    });
   });
 }
 

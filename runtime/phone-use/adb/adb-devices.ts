@@ -1,6 +1,6 @@
 import { isDeepStrictEqual } from 'node:util';
 import { dropUndefined } from '../../../common/columns.ts';
-import { OstrelError, throwUnavailable } from '../../../common/errors.ts';
+import { errorText, OstrelError, throwUnavailable } from '../../../common/errors.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import type { PhoneDevice } from '../phone-records.ts';
 import type { Adb } from './adb.ts';
@@ -13,6 +13,8 @@ const nonePresent =
 export class AdbDevices {
   /** The serials of those that were ready. */
   attached: string[] = [];
+  /** Why the last look failed, after which nobody knows whether there are any. */
+  problem: string | undefined;
   #recent: { devices: PhoneDevice[]; at: number } | undefined;
 
   constructor(
@@ -21,7 +23,11 @@ export class AdbDevices {
   ) {}
 
   async list(timeoutMs = 15 * secondMs): Promise<PhoneDevice[]> {
-    const { stdout } = await this.adb.run(['devices', '-l'], { timeoutMs, maxBytes: 256 * 1024 });
+    const { stdout } = await this.adb.run(['devices', '-l'], { timeoutMs, maxBytes: 256 * 1024 }).catch((error) => {
+      this.problem = errorText(error);
+      throw error;
+    });
+    this.problem = undefined;
     const devices = readDevices(stdout);
     this.#recent = { devices, at: performance.now() };
     this.#setAttached(devices.filter(isReady).map(({ serial }) => serial));

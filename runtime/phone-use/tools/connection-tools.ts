@@ -6,6 +6,7 @@ import { isReady } from '../adb/adb-devices.ts';
 import type { NearbyPhone } from '../adb/wireless.ts';
 import { appTransport } from '../app/phone-app-driver.ts';
 import type { PhoneDevice } from '../phone-records.ts';
+import type { PhoneUse } from '../phone-use.ts';
 import { ofPhone, pcOf, phoneEffect } from './tool-parts.ts';
 
 const noPhone = `No phone is connected: the Tamsel app on the person's phone is not connected to this PC right now, and adb is not installed here (skill phone-access for the app; skill phone-adb: ${adbInstall}).`;
@@ -32,11 +33,12 @@ export const listPhonesTool = defineTool({
     const devices = await phoneUse.devices();
     const found = await phoneUse.wireless.discover().catch(() => []);
     const nearby = found.filter((phone) => phone.service === 'pairing' || !isConnected(phone, devices));
-    if (devices.length + nearby.length === 0) return textResult(noneListed);
     const hasAdb = await phoneUse.adb.available().catch(() => false);
+    const unlisted = hasAdb ? unlistedText(phoneUse) : noAdb;
+    if (devices.length + nearby.length === 0) return textResult(unlistedText(phoneUse) ?? noneListed);
     const lines = [
       ...(devices.length > 0 ? devices.map(deviceLine) : ['No phone is connected.']),
-      ...(hasAdb ? [] : [noAdb]),
+      ...(unlisted ? [unlisted] : []),
       ...(nearby.length > 0 ? ['Nearby:', ...nearby.map(nearbyLine)] : []),
     ];
     return { ...textResult(lines.join('\n')), structured: { devices, nearby } };
@@ -105,9 +107,16 @@ export const disconnectPhoneTool = defineTool({
     if (listed.some((device) => undotted(device.serial) === undotted(serial))) {
       return `${serial} is still connected (adb did not disconnect it). ${turnOff}`;
     }
+    const unlisted = unlistedText(phoneUse);
+    if (unlisted) return `Whether ${serial} is disconnected is not known. ${unlisted}`;
     return was ? `Disconnected ${serial}. ${turnOff}` : `${serial} was not connected.`;
   },
 });
+
+function unlistedText({ cabled }: Pick<PhoneUse, 'cabled'>): string | undefined {
+  const { problem } = cabled.devices;
+  return problem && `adb could not list its phones, so some may be missing here: ${problem}`;
+}
 
 function deviceLine({ serial, state, transport, model }: PhoneDevice): string {
   const kind = transport === appTransport ? 'Tamsel app' : 'ADB';

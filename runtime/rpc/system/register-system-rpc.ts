@@ -26,8 +26,14 @@ import type { RpcContext } from '../../server/rpc/rpc-context.ts';
 import type { Services } from '../../services.ts';
 import { readTheme } from '../../storage/custom/theme.ts';
 import { installBuild } from '../../storage/installs/install-build.ts';
-import { buildDefaults, sectionDefinition } from '../../storage/settings/registry/registry.ts';
+import {
+  buildDefaults,
+  ownSettingsIn,
+  sectionDefinition,
+  settingsRegistry,
+} from '../../storage/settings/registry/registry.ts';
 import { pathHereOrThere } from '../../sync/far/paths/ask-pc.ts';
+import { settingsOf } from '../../sync/kinds/settings/settings-kind.ts';
 import type { ownInProfile } from '../../visibility/partners-page.ts';
 import { restoreStatus } from '../backup/restore-status.ts';
 import { colleagueMayHearTopic } from '../callers/colleague-events.ts';
@@ -117,14 +123,17 @@ const restartRuntime: Handler<'system.restartRuntime'> = async (_, { services: {
 };
 
 const getSettings: Handler<'settings.get'> = (_, context) => {
-  const settings = context.services.settings.get();
+  const { services } = context;
   const colleague = colleagueCallerOf(context);
-  return colleague ? settingsForColleague(settings, colleague) : settings;
+  return colleague
+    ? settingsForColleague(services.settings.get(), colleague)
+    : settingsOf(services, personOfCall(context));
 };
 
 const updateSettings: Handler<'settings.update'> = (params, context) => {
   const { services, scope, secure } = context;
   const person = personOfCall(context);
+  if (person !== services.pcs.person()) refuseOthersOwn(services, person, params);
   const patch = person === humanId ? sentOf(params) : withoutOwnProfile(services, person, sentOf(params));
   if (!secure) guardSettingsPatch(patch);
   return withChangeAuthor(changeAuthor(services, scope), patch, () => services.settings.update(patch));
@@ -195,6 +204,16 @@ async function updateOtherPc(services: Services, deviceId: string): Promise<Upda
     });
   }
   return readUpdateState(await devices.call(deviceId, 'system.update', {}));
+}
+
+/** Here it would become that of whoever sits at this PC. */
+function refuseOthersOwn({ people }: Services, id: string, patch: JsonObject): void {
+  const own = settingsRegistry.flatMap((section) =>
+    ownSettingsIn(section.key).flatMap((key) => (key in asObject(patch[section.key]) ? `${section.key}.${key}` : [])),
+  );
+  if (own.length === 0) return;
+  const text = `Each who leads the company has their own ${own.join(', ')}: ${people.nameOf(id) ?? 'this person'} sets that at their own PC.`;
+  throw new OstrelError('conflict', text, { details: { settings: own } });
 }
 
 /** What is a partner's own goes into their entry; in the settings it is the owner's. */

@@ -1,23 +1,24 @@
 import { OstrelError } from '../../../common/errors.ts';
-import { humanId, isHumanId } from '../../../common/ids.ts';
+import { humanId } from '../../../common/ids.ts';
 import type { RequestChoice } from '../../../common/records/security-request.ts';
 import type { Task, TaskView } from '../../../common/records/task.ts';
 import { isClosedStatus } from '../../../common/tasks/task-state.ts';
 import type { Services } from '../../services.ts';
 import { callerScopeNow } from '../../visibility/caller.ts';
+import { leadsCompany } from '../../visibility/partner.ts';
 import { answerOnOwnPcs } from './answer-across-pcs.ts';
 import { answerOption, refuseAnswer } from './answer-request.ts';
 
 /** Answers the security request behind a to-do. The gate closes the to-do. */
 export function answerRequestTodo(
-  services: Pick<Services, 'log' | 'host' | 'pcs' | 'security' | 'tasks' | 'devices'>,
+  services: Pick<Services, 'db' | 'log' | 'host' | 'pcs' | 'security' | 'tasks' | 'devices'>,
   task: Task,
   requestId: string,
   given: RequestChoice | undefined,
   by: string,
 ): TaskView | undefined {
-  // An agent's tool runs outside any remote call, where only `by` says who answers.
-  if (!isHumanId(by)) refuseAnswer();
+  // An agent's tool runs outside any remote call, where only `by` says who answers. Whoever was asked may lead no more.
+  if (!leadsCompany(services, by)) refuseAnswer();
   if (!given) throw new OstrelError('bad_request', "Answer with one of the request's options.");
   const choice = answerOption(services, callerScopeNow(), given);
   try {

@@ -94,18 +94,19 @@ test('"this PC" is another for a phone, but what a chat says stays as it was sai
   ]);
 });
 
-test('a person whose settings are the company’s hears no sound elsewhere either, once it is off', async () => {
-  const { services, notify } = await notifier({}, { sound: false });
+test('a partner who has sound turned off hears none elsewhere either', async () => {
+  const { services } = await notifier({}, { sound: false });
   const told: unknown[] = [];
   services.bus.on('person.notice', ({ personId, silent }) => told.push([personId, silent]));
-  const member = services.people.save({ name: 'Ann' }).id;
-  services.notifications.notify({ person: member }, { kind: 'todo', title: 'Sign', body: '' });
-  // At a partner's PC, the owner is told elsewhere.
-  vi.spyOn(services.pcs, 'person').mockReturnValue(services.people.save({ name: 'Lea', role: 'ceo' }).id);
-  notify({});
+  const [member, partner] = [{ name: 'Ann' }, { name: 'Lea', role: 'ceo' as const }].map(
+    (person) => services.people.save(person).id,
+  );
+  vi.spyOn(services.pcs, 'of').mockImplementation((id) => (id === partner ? [services.pcs.self()!] : []));
+  for (const person of [member!, partner!])
+    services.notifications.notify({ person }, { kind: 'todo', title: 'Sign', body: '' });
   expect(told).toEqual([
     [member, undefined],
-    [humanId, true],
+    [partner, true],
   ]);
 });
 

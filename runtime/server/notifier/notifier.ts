@@ -1,6 +1,5 @@
 import { dropUndefined, type EachField } from '../../../common/columns.ts';
 import type { HostNotice } from '../../../common/desktop/host-adapter.ts';
-import { humanId } from '../../../common/ids.ts';
 import { noticeKinds, pushAllowed, toastAllowed } from '../../../common/notice-kinds.ts';
 import {
   type Hearer,
@@ -16,6 +15,7 @@ import { inTimeWindow } from '../../../common/time/time-window.ts';
 import { type Timers, unrefTimers } from '../../../common/time/timers.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
+import { settingsOf } from '../../sync/kinds/settings/settings-kind.ts';
 import { callingDeviceId, callingPersonId } from '../../visibility/caller.ts';
 import { holdsCompany } from '../../visibility/partner.ts';
 
@@ -53,9 +53,10 @@ export class Notifier {
     const own = this.services.pcs.person();
     const personId = hearer === 'this PC' ? own : hearer.person;
     if (personId !== own) {
-      // By their own settings, which are the company's.
-      if (personId === humanId && !notice.unlisted && !this.#isPushed(notice)) return;
-      const silent = holdsCompany(this.services, personId) && this.#isSilent(notice);
+      // Colleagues who lead nothing have no such settings.
+      const hasSettings = holdsCompany(this.services, personId);
+      if (hasSettings && !notice.unlisted && !this.#isPushed(notice, personId)) return;
+      const silent = hasSettings && this.#isSilent(notice, personId);
       this.services.bus.emit('person.notice', { ...notice, personId, ...(silent && { silent }) });
       return;
     }
@@ -112,13 +113,14 @@ export class Notifier {
   }
 
   /** For all that sounds: the system's notice, phones, and the page's own chime. */
-  #isSilent({ conversationId }: Notice): boolean {
-    return !this.services.settings.get().notifications.sound || this.#chatSettings(conversationId)?.sound === false;
+  #isSilent({ conversationId }: Notice, personId = this.services.pcs.person()): boolean {
+    const { notifications } = settingsOf(this.services, personId);
+    return !notifications.sound || this.#chatSettings(conversationId)?.sound === false;
   }
 
-  #isPushed({ kind, conversationId }: Notice): boolean {
-    const { clock, settings } = this.services;
-    const { notifications, profile } = settings.get();
+  #isPushed({ kind, conversationId }: Notice, personId = this.services.pcs.person()): boolean {
+    const { clock } = this.services;
+    const { notifications, profile } = settingsOf(this.services, personId);
     const { quietHours } = notifications;
     const isQuiet = quietHours !== undefined && inTimeWindow(clock.now(), profile.timezone, quietHours);
     return pushAllowed(this.#chatSettings(conversationId), kind, { ...notifications, isQuiet });

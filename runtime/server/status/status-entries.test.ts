@@ -104,7 +104,7 @@ test.for<[string, StatusFacts, (string | RegExp)[]]>([
       ],
     },
     [
-      'needs you – Connectors: Notes: needs a sign-in – apps.reconnect opens it',
+      'needs you – Connectors: Notes: needs access – apps.reconnect opens its sign-in page, if it has one',
       'needs you – Connectors: Shop: its login was refused – the person changes the password in Settings › Apps',
       'needs you – Connectors: Help: waits until the person allows it in Settings › Apps',
     ],

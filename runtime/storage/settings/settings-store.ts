@@ -62,7 +62,7 @@ export class SettingsStore {
     this.#offWatch = watcher?.register(dataEntries.settings, () => this.fromDisk());
   }
 
-  /** A copy, which the caller may keep and change. */
+  /** As the person at this PC has them; for somebody else's, ask `settingsOf`. A copy, which the caller may keep and change. */
   get(): Settings {
     return structuredClone(this.#loaded().settings);
   }

@@ -12,7 +12,7 @@ export interface BrowserState {
 }
 
 /** A state that was kept. */
-export interface KeptState extends BrowserState {
+export interface KeptBrowserState extends BrowserState {
   id: string;
   /** The states that it contains: what one of them had and this one lacks was removed. */
   after: string[];
@@ -38,7 +38,7 @@ export function isBrowserState(value: unknown): value is BrowserState {
   );
 }
 
-export function readKeptState(text: string): KeptState | undefined {
+export function readKeptBrowserState(text: string): KeptBrowserState | undefined {
   const state = tryParseJson(text);
   if (!isBrowserState(state)) return undefined;
   const { id, after } = state as BrowserState & JsonObject;
@@ -65,12 +65,15 @@ export function browserStateDigest({ cookies, origins }: BrowserState): string {
 }
 
 /** Whether `state` was made in the knowledge of the other one. */
-export function contains(state: KeptState | undefined, other: KeptState | undefined): boolean {
+export function contains(state: KeptBrowserState | undefined, other: KeptBrowserState | undefined): boolean {
   if (!other) return true;
   return state !== undefined && other.id !== notKept && (state.id === other.id || state.after.includes(other.id));
 }
 
-export function madeFrom({ cookies, origins }: BrowserState, ...from: (KeptState | undefined)[]): KeptState {
+export function madeFrom(
+  { cookies, origins }: BrowserState,
+  ...from: (KeptBrowserState | undefined)[]
+): KeptBrowserState {
   const after = from.flatMap((state) => (state ? [state.id, ...state.after] : [])).filter((id) => id !== notKept);
   return { cookies, origins, id: randomUUID(), after: [...new Set(after)].slice(0, maxAfter) };
 }
@@ -79,7 +82,11 @@ export function madeFrom({ cookies, origins }: BrowserState, ...from: (KeptState
  * The browser's own state with one of another PC. What changed here since `base` stays; all else is as it came, if that was
  * made in the knowledge of the base, so a sign-out there is one here.
  */
-export function putTogether(here: BrowserState, incoming: KeptState, base: KeptState | undefined): BrowserState {
+export function putTogether(
+  here: BrowserState,
+  incoming: KeptBrowserState,
+  base: KeptBrowserState | undefined,
+): BrowserState {
   const isNewer = contains(incoming, base);
   const [own, theirs, before] = [itemsOf(here), itemsOf(incoming), itemsOf(base)];
   return stateOf(

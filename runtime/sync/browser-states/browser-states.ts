@@ -14,11 +14,11 @@ import {
   completed,
   contains,
   cookieKey,
-  type KeptState,
+  type KeptBrowserState,
   madeFrom,
   overlaid,
   putTogether,
-  readKeptState,
+  readKeptBrowserState,
   type StateFacts,
 } from './browser-state.ts';
 import { maxStateSize, StateFiles, type StateRecord } from './state-files.ts';
@@ -90,7 +90,7 @@ export class BrowserStates implements ProfileKeeper {
 
   /** A state of another PC. Says whether what is here now holds more than it. */
   async take(agentId: string, text: string): Promise<boolean> {
-    const incoming = readKeptState(text);
+    const incoming = readKeptBrowserState(text);
     if (!incoming) throw new Error('that is no browser state');
     return this.#queueOf(agentId).run(async () => {
       const record = this.files.record(agentId);
@@ -159,7 +159,7 @@ export class BrowserStates implements ProfileKeeper {
       return;
     }
     const isAsItCame = contains(waiting, base) && browserStateDigest(merged) === browserStateDigest(waiting);
-    const kept: KeptState = isAsItCame ? waiting : madeFrom(merged, waiting, base);
+    const kept: KeptBrowserState = isAsItCame ? waiting : madeFrom(merged, waiting, base);
     this.files.note(agentId, { base: await this.files.write(agentId, 'base', kept) });
     log.info('browser state put in', { agentId });
     this.onChange(agentId);

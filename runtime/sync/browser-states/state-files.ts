@@ -7,7 +7,7 @@ import { readJsonFile } from '../../../machine/files/read-json-file.ts';
 import { writeBytesAtomic, writeFileAtomic } from '../../../machine/files/write-file-atomic.ts';
 import type { Services } from '../../services.ts';
 import { profileFolder } from '../../storage/profile-folder.ts';
-import { browserStateFacts, type KeptState, readKeptState, type StateFacts } from './browser-state.ts';
+import { browserStateFacts, type KeptBrowserState, readKeptBrowserState, type StateFacts } from './browser-state.ts';
 
 export const maxStateSize = 32 * mebibyte;
 
@@ -43,13 +43,13 @@ export class StateFiles {
     }
   }
 
-  async state(agentId: string, place: Place): Promise<KeptState | undefined> {
+  async state(agentId: string, place: Place): Promise<KeptBrowserState | undefined> {
     const text = this.record(agentId)[place] && (await this.text(agentId, place));
-    return text === undefined ? undefined : readKeptState(text);
+    return text === undefined ? undefined : readKeptBrowserState(text);
   }
 
   /** Gives what is to be noted of it once all is written. */
-  async write(agentId: string, place: Place, state: KeptState): Promise<StateFacts> {
+  async write(agentId: string, place: Place, state: KeptBrowserState): Promise<StateFacts> {
     const text = JSON.stringify(state);
     writeBytesAtomic(this.#path(agentId, place), await this.services.host.encrypt(text));
     return browserStateFacts(text, state);

@@ -174,6 +174,21 @@ test('a member’s PC hears of a colleague’s new name and role through whichev
     expect(services.numbers.userOf(bob)).toMatchObject({ name: 'Rob', role: 'ceo' });
 });
 
+test('a chat that a colleague no longer saw comes back to their PC once they are in it', async () => {
+  const { company, home, anns, ann } = await start();
+  const agentId = home.services.agents.create({ name: 'Ben', createdBy: humanId }).id;
+  const { id } = home.services.chats.create({ title: 'Launch', agentIds: [agentId], createdBy: humanId });
+  const titles = [];
+  for (const role of ['ceo', 'member', 'in it'] as const) {
+    if (role === 'in it') home.services.chats.setMembers(id, { add: [ann] }, humanId);
+    else home.services.people.save({ id: ann, role });
+    company.clock.advance(1000);
+    await company.meet();
+    titles.push(anns.services.chats.get(id)?.title);
+  }
+  expect(titles).toEqual(['Launch', undefined, 'Launch']);
+});
+
 test('two PCs that change a person apart keep the latest role', async () => {
   const { company, office, home, bob } = await start();
   home.services.people.save({ id: bob, role: 'ceo' });

@@ -64,12 +64,15 @@ const authorColumns = {
   messages: 'author_id',
 } as const satisfies Record<BroughtRecord, string>;
 
-/** What a colleague brought to another PC of the company counts here, too, when it comes from there. */
+/**
+ * What a colleague brought to another PC of the company counts here, too, when it comes from there: up to a day's limit, for it
+ * may be that of weeks.
+ */
 export function countBrought(services: Pick<Services, 'kv' | 'clock'>, table: string, state: JsonObject): void {
   if (!Object.hasOwn(authorColumns, table)) return;
   const kind = table as BroughtRecord;
   const author = asText(state[authorColumns[kind]]);
-  if (isPersonId(author)) makeRoom(services, author, kind, -1);
+  if (isPersonId(author)) mayBring(services, author, kind);
 }
 
 /** Another PC of the owner may have taken it in meanwhile. */

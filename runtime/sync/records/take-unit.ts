@@ -85,7 +85,8 @@ function isNews(records: SyncRecords, kind: SyncKind, { wire, personId }: Admitt
   const isRemoval = isRemoved(kind, wire.s);
   if (kind.staysRemoved && !kind.isOutside && local.gone !== isRemoval) {
     const [live, removedAt] = isRemoval ? [kind.read(wire.id), wire.at] : [wire.s, local.at];
-    if (!kind.isMadeAnew?.(live ?? {}, removedAt)) return isRemoval;
+    const isAnew = kind.isMadeAnew?.(live ?? {}, removedAt) || (!isRemoval && isCompanysWord(records, from));
+    if (!isAnew) return isRemoval;
   }
   if (compareForApply(numbers, wire, local) <= 0) return false;
   const isSame = isRemoval
@@ -98,6 +99,12 @@ function isNews(records: SyncRecords, kind: SyncKind, { wire, personId }: Admitt
     records.adopt({ ...local, v: wire.v, at: wire.at }, from);
   }
   return false;
+}
+
+/** What a member was no longer to see is gone on their PC, and not in the company, which may show it to them again. */
+function isCompanysWord({ services: { pcs } }: SyncRecords, { id }: SyncPeer): boolean {
+  const pc = pcs.store.get(id);
+  return pc !== undefined && pcs.isFirms(pc);
 }
 
 /** Two PCs that changed different parts while apart have one newer version between them, and each of them a later part. */

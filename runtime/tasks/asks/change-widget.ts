@@ -3,11 +3,12 @@ import { humanId } from '../../../common/ids.ts';
 import type { TaskView } from '../../../common/records/task.ts';
 import { widgetForKind } from '../../../common/tasks/asks/widget-for-kind.ts';
 import { recordChange } from '../../../common/tasks/changes.ts';
+import { assigneeOf } from '../../../common/tasks/task-state.ts';
 import type { RepeatPreset } from '../../../common/tasks/todo-repeat.ts';
 import { effectiveAt, nextDayStart } from '../../../common/time/day-start.ts';
 import type { Services } from '../../services.ts';
-import { currentDaySettings } from '../../storage/current-day-settings.ts';
 import { personZone } from '../../storage/person-zone.ts';
+import { settingsOf } from '../../sync/kinds/settings/settings-kind.ts';
 import { checkTodoWidget } from '../schedules/timer-todos.ts';
 
 /** Switches a person's to-do to another kind of widget. */
@@ -24,7 +25,7 @@ export function changeWidget(
   const [now, zone] = [services.clock.now(), personZone(services)];
   const made = widgetForKind(type, todo.title, todo.widget);
   if (repeat) {
-    const dayStart = currentDaySettings(services).workStart;
+    const dayStart = settingsOf(services, assigneeOf(todo)).day.workStart;
     made.repeat = repeat;
     made.at = new Date(effectiveAt(todo, zone, dayStart) ?? nextDayStart(now, zone, dayStart)).toISOString();
   }

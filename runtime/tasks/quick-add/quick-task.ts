@@ -8,6 +8,7 @@ import { cutText, firstChars } from '../../../common/text/cut-text.ts';
 import { presentTexts } from '../../../common/text/present-texts.ts';
 import { firstTaskLine } from '../../org/task-rooms/first-task-line.ts';
 import type { Services } from '../../services.ts';
+import { settingsOf } from '../../sync/kinds/settings/settings-kind.ts';
 import { isByOwner } from '../../turns/input/answered-line.ts';
 import { memberDisplayName } from '../../visibility/member-names.ts';
 import type { NewTask } from '../work/changes/create-task.ts';
@@ -80,7 +81,7 @@ function titleAndNotes(text: string, attachments: Attachment[]): { title: string
 
 function assigneeFields(services: Services, input: QuickInput, title: string, callerId: string): Partial<NewTask> {
   const { at, minutes, origin, to } = input;
-  const { aiHelps } = services.settings.get().day;
+  const { aiHelps } = settingsOf(services, callerId).day;
   if (
     aiHelps &&
     to === undefined &&

@@ -8,7 +8,7 @@ import { quoted } from '../../../common/text/wording.ts';
 import { nextMorning } from '../../../common/time/next-morning.ts';
 import { readTimes } from '../../../common/time/phrases/read-times.ts';
 import { personZone } from '../../storage/person-zone.ts';
-import { requireMemberIds } from '../../tools/resolve-members.ts';
+import { requireMemberIds, resolveMemberIds } from '../../tools/resolve-members.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { todoTime } from '../schedules/timer-todos.ts';
 import type { NewWait } from '../work/changes/create-task.ts';
@@ -43,6 +43,9 @@ export function readWait(context: ToolContext, text: string, untilText: string |
 
 function waitOf(context: ToolContext, why: string, ownId: string | undefined): NewWait {
   const name = /^([^:–\r\n]{1,60})[:–]/.exec(why)?.[1];
+  const named = name ? resolveMemberIds(context, [name]) : [];
+  // Without an answer it would wait for somebody outside, and not hear when they are done.
+  if ('isSeveral' in named) throwBadRequest(named.refused);
   const who = name && attempt(() => readOwner(context, name));
   if (who && who !== context.agent.id && who !== teamWord) return { on: 'who', who, why };
   const ids = [...new Set(why.match(taskIds))].filter((id) => {

@@ -303,6 +303,23 @@ test('points are handed over one by one, and the card shows the quest', async ()
   expect((await call('tasks.list', { search: 'fair', who: 'Theo' })).text).toBe('No open work fits these words.');
 });
 
+test('points that say the same are two: each goes to whom it names, and which is ticked is asked', async () => {
+  const { services, call } = await setUp();
+  const plan = ['Ida', 'Theo'].map((owner) => ({ text: 'Read it', for: owner }));
+  const { taskId: id } = JSON.parse((await call('tasks.add', { title: 'Contract', plan })).text);
+  const holders = () =>
+    services.tasks.requireView(id).steps.map(({ assigneeId = '' }) => services.agents.get(assigneeId)?.name);
+  expect(holders()).toEqual(['Ida', 'Theo']);
+  const { text } = await call('tasks.update', { id, plan: [{ text: 'Read it', done: true }] });
+  expect(text).toContain(
+    '2 points say "Read it": name the one by its id. Nothing was written. The points now:\np1: Read it',
+  );
+  const two = [1, 2].map(() => ({ text: 'Sign it' }));
+  await call('tasks.update', { id, plan: two });
+  await call('tasks.update', { id, plan: two });
+  expect(services.tasks.require(id).ledger.plan).toEqual(['Read it', 'Read it', 'Sign it', 'Sign it']);
+});
+
 test('a note is listed and cancelled by its owner and their managers alone', async () => {
   const { services, call, mara, theo } = await setUp();
   const { noteId, next } = JSON.parse(

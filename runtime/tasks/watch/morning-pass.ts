@@ -1,7 +1,7 @@
-import { humanId } from '../../../common/ids.ts';
+import { humanId, isHumanId } from '../../../common/ids.ts';
 import type { Run } from '../../../common/records/run.ts';
 import type { Task, TaskView } from '../../../common/records/task.ts';
-import { isClosedStatus, isOpenTask } from '../../../common/tasks/task-state.ts';
+import { assigneeOf, isClosedStatus, isOpenTask } from '../../../common/tasks/task-state.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
 import { dayMs, minuteMs } from '../../../common/time/durations.ts';
 import { addDays, localDate, localInstant } from '../../../common/time/local-time.ts';
@@ -145,6 +145,7 @@ function morningNotes(services: Services, agentId: string, today: string, zone: 
     const now = [...statesOf(task, agentId, tonight), ...newsOf(task, turns)];
     states.push(...now);
     if (now.some((state) => !told.has(state))) return true;
+    if (waitsForPeople(task, agentId)) return false;
     const stuck = `stuck ${task.id}`;
     if (!told.has(stuck) && !hasTried(task, agentId, midnight - dayMs)) return false;
     states.push(stuck);
@@ -226,6 +227,12 @@ function newsOf({ id, steps }: TaskView, turns: readonly Run[]): string[] {
   return turns.filter(isAbout).map((turn) => `turn ${turn.id}`);
 }
 
+/** They have been asked, and all else in the quest is done. */
+function waitsForPeople({ steps }: TaskView, agentId: string): boolean {
+  const holders = steps.filter(isOpenTask).map(assigneeOf);
+  return holders.some(isHumanId) && !holders.includes(agentId);
+}
+
 function hasTried({ steps, ...task }: TaskView, agentId: string, since: number): boolean {
   return [task, ...steps].some((one) => noterOf(one) === agentId && one.updatedAt >= since);
 }
@@ -237,7 +244,7 @@ function noterOf({ createdBy, ledger }: Task): string {
 /** Else it would lie there, and nobody would know. */
 function tellStuck(services: Services, { id: taskId, title }: TaskView, agentId: string): void {
   const name = memberDisplayName(services, agentId);
-  const why = `${name} gets no further with this: it has added notes, but nothing came of it.`;
+  const why = `${name} gets no further with this: it was to go on, and nothing came of it.`;
   const body = `${why} It goes on once you say how, or have it tried again.`;
   const [run] = services.runs.listTopLevel(agentId, 1);
   if (run) giveUpWork(services, taskId, { agentId, runId: run.id, why }, humanId);

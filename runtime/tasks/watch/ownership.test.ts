@@ -56,6 +56,8 @@ test('work that has a reason to rest is not stuck', async () => {
   his('Behind', { dependsOn: [add('Nobody above the owner', { assigneeId: theo })] });
   services.tasks.pause(his('Paused'), 'human');
   const step = add('Step', { parentId: his('Quest whose step moves', { kind: 'quest' }) });
+  const stands = his('Quest that stands', { kind: 'quest' });
+  const asked = add('Which size?', { parentId: stands, assigneeKind: 'human' });
   const running = his('Running');
   vi.spyOn(services.tasks, 'isRunning').mockImplementation((id) => id === running);
   const waiting = his('Asked', { waitingOn: { on: 'who', who: 'human', why: 'Which colour?' } });
@@ -64,6 +66,7 @@ test('work that has a reason to rest is not stuck', async () => {
   services.tasks.update(step, { notes: 'Half done' }, 'human');
   services.ownership.escalate();
   expect(takeWakes(mara, 'Stuck')).toMatchObject([
+    { taskId: stands, note: expect.stringContaining(`Next step: "Which size?" (${asked}), which the person has`) },
     { taskId: waiting, note: expect.stringContaining('Next step: waiting – Which colour?') },
   ]);
 });
@@ -322,6 +325,20 @@ test('work on which an agent only makes notes is brought up no more, and the per
   }
   expect(brought).toEqual(['1 Reach', '1 Write', '2 Write', '3 Write', '4 Write', '5 Write', '6 Write']);
   expect(notices.filter(({ title }) => title === 'Reach the landlord')).toHaveLength(1);
+});
+
+test('an agent that waits for an answer of the person is not reported as one that gets no further', async () => {
+  const { services, timers, add, heard, ben } = await watchedCompany();
+  const own = { assigneeId: ben, createdBy: ben };
+  const [asks, rests] = [add('Ship the orders', { ...own, kind: 'quest' }), add('Build the stand', own)];
+  add('May I ship the ladle?', { createdBy: ben, parentId: asks, assigneeKind: 'human' });
+  const notices = heard('notify');
+  for (let day = 1; day <= 6; day++) await timers.pass(dayMs);
+  const told = notices.flatMap((notice) =>
+    'taskId' in notice && notice.body?.includes('gets no further') ? notice.taskId : [],
+  );
+  expect(told).toEqual([rests]);
+  expect(services.tasks.require(asks).status).toBe('open');
 });
 
 test('an agent hired after the morning pass waits for the next one', async () => {

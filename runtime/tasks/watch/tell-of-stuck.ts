@@ -3,7 +3,7 @@ import { humanId, isHumanId } from '../../../common/ids.ts';
 import type { Agent } from '../../../common/records/agent.ts';
 import type { Task } from '../../../common/records/task.ts';
 import { checklistOf } from '../../../common/tasks/steps.ts';
-import { assigneeOf, giversOf, stuckAfterMs, waitsOnMember } from '../../../common/tasks/task-state.ts';
+import { assigneeOf, giversOf, isOpenTask, stuckAfterMs, waitsOnMember } from '../../../common/tasks/task-state.ts';
 import { brief, countOf, cutText } from '../../../common/text/cut-text.ts';
 import { presentTexts } from '../../../common/text/present-texts.ts';
 import { dayMs, hourMs } from '../../../common/time/durations.ts';
@@ -12,6 +12,7 @@ import { inTimeWindow, usualNight } from '../../../common/time/time-window.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { personZone } from '../../storage/person-zone.ts';
+import { settingsOf } from '../../sync/kinds/settings/settings-kind.ts';
 import { isWorkStopped } from '../../sync/moves/home-pcs.ts';
 import { wordsOfTasks } from '../../turns/input/words-of.ts';
 import { isHumanMemberId, isLiveAgentId } from '../../visibility/member-ids.ts';
@@ -44,7 +45,7 @@ export function tellOfStuck(services: Services): number {
   );
   const idle = idleWork(services.db, now, now - stuckAfterMs.managerTold);
   const { at: toldAt, named } = lastNotice(services, idle);
-  const { quietHours = usualNight } = services.settings.get().notifications;
+  const { quietHours = usualNight } = settingsOf(services, humanId).notifications;
   // A person hears of it as of something that waits for them, which rings at any hour.
   const isTime = !inTimeWindow(now, personZone(services), quietHours) && Math.abs(now - toldAt) >= noticeEveryMs;
   const isToTell = (work: IdleWork) => {
@@ -153,16 +154,18 @@ function stuckNote(services: Services, task: Task, since: number, now: number, w
   const work = `${task.kind === 'quest' ? 'Quest' : 'To-do'} ${titleAndId(task, 120)}`;
   return [
     `Stuck for ${days}: ${work}, owner ${owner}, nothing moved since ${dayAndTime(since, personZone(services), now)}.`,
-    `Next step: ${nextStep(task)}`,
+    `Next step: ${nextStep(services, task)}`,
     `${owner} ${whose}; I help it move – ask, unblock, re-plan, give it to someone else or drop it with a reason – without asking the person for a hand.`,
   ].join('\n');
 }
 
-function nextStep({ ledger, status, waitingOn, notes }: Task): string {
+function nextStep(services: Services, { id, ledger, status, waitingOn, notes }: Task): string {
   const short = (text = '') => brief(text, 160);
   const why = status === 'waiting' && short(waitingOn?.why);
   const step = checklistOf(ledger).find(({ done }) => !done);
-  return short(step?.text) || (why && `waiting – ${why}`) || short(notes) || 'none written down';
+  const todo = services.tasks.repo.children(id).find((child) => isOpenTask(child) && !child.private);
+  const next = todo && `${titleAndId(todo, 120)}, which ${memberDisplayName(services, assigneeOf(todo))} has`;
+  return short(step?.text) || (why && `waiting – ${why}`) || next || short(notes) || 'none written down';
 }
 
 /** All at once: an agent that has stopped leaves much work behind. A quest stands for its to-dos. */

@@ -134,7 +134,7 @@ function closingText(services: Services, turn: Turn): string {
   const ring = isDue ? ' It rings nobody: what they must notice now goes out in a <chat> block with `push`.' : '';
   if (to === turn.work.conversationId) return `My closing text goes there.${ring}`;
   const chat = to === turn.work.taskId ? undefined : services.chats.summaryIfAny(to);
-  if (!chat) return `My closing text goes to the thread of my task ${to}.${ring}`;
+  if (!chat) return `My closing text goes to the thread of task ${to}.${ring}`;
   return `My closing text goes to ${to} · ${chatLabel(services, chat, turn.work.agent.id)}, where it was asked for.${ring}`;
 }
 

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { humanId } from '../../../common/ids.ts';
+import { weekMs } from '../../../common/time/durations.ts';
 import type { Services } from '../../services.ts';
 import { totalCost } from './context-item.ts';
 import { fitWindow } from './fold/fit-window.ts';
@@ -31,6 +32,18 @@ test('finished work is condensed first, then the oldest goes; a restored item st
 
   fitWindow(services, store, 'run_next', 1000);
   expect(shownTokens(services.ledger.entries(mara, 'main'))).toBeLessThanOrEqual(1000);
+});
+
+test('what people said stays longer than old work, with the question that it answered', async () => {
+  const { services, mara, store, past } = await marasThread();
+  past('Never write to Paul Kern', report);
+  past('No, no banner');
+  services.clock.advance(weekMs);
+  for (let n = 0; n < 4; n++) past(`Line ${n}`, report);
+  fitWindow(services, store, 'run_next', 6000);
+  const shown = JSON.stringify(pastMessages(services.ledger.entries(mara, 'main'), []));
+  expect(shown).toMatch(/Never write to Paul Kern.*Done\..*No, no banner.*Line 3/s);
+  expect(shownTokens(services.ledger.entries(mara, 'main'))).toBeLessThanOrEqual(6000);
 });
 
 test('a deleted line, a forgotten text and a value saved later leave the ledger', async () => {

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { humanId } from '../../../common/ids.ts';
 import type { JsonObject } from '../../../common/json.ts';
-import { type Mind, playedCompany } from './play-job.test-support.ts';
+import { companyOfMinds, type Mind } from './play-job.test-support.ts';
 
 interface Job {
   /** The person says this to all whose minds are given, in one chat. */
@@ -13,7 +13,7 @@ interface Job {
 }
 
 async function begin({ order, minds, fails }: Job) {
-  const company = await playedCompany(minds, fails);
+  const company = await companyOfMinds(minds, fails);
   const agentIds = company.services.agents.list().flatMap(({ id, name }) => (minds[name] ? id : []));
   const room = company.chat(agentIds);
   company.say(room, order);
@@ -272,7 +272,7 @@ test.each<[job: string, most: number, told: string, Job]>([
 });
 
 test('a to-do that cannot be done is tried for some days, and then the person decides', async () => {
-  const { services, ben, notices, play } = await playedCompany({
+  const { services, ben, notices, play } = await companyOfMinds({
     *Ben({ nth, text }) {
       yield ['tasks.update', { id: / (\d+\.\d+\.\d+) /.exec(text)?.[1] ?? '', notes: [{ new: `Tried ${nth} times` }] }];
       return '<idle/>';

@@ -37,7 +37,7 @@ const maxAtOnce = 3000;
  * A company whose agents think with these minds, by name, in the real loop of tool calls. `play` lets the days go by, from one
  * due moment to the next, until all is quiet for good, and says how often a model was asked.
  */
-export async function playedCompany(minds: Readonly<Record<string, Mind>>, fails?: (request: number) => boolean) {
+export async function companyOfMinds(minds: Readonly<Record<string, Mind>>, fails?: (request: number) => boolean) {
   const turns: Record<string, number> = {};
   let requests = 0;
   const run = (request: EngineRequest) => {

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { JsonObject } from '../../../common/json.ts';
 import { openDirectChat } from '../../org/chats/direct/open-direct-chat.ts';
 import type { NewLine } from '../../org/chats/lines/send-line.ts';
-import { type Mind, playedCompany } from './play-job.test-support.ts';
+import { companyOfMinds, type Mind } from './play-job.test-support.ts';
 
 /** A chat of the person's with those whose minds are given, and the chats between two agents. */
 interface Places {
@@ -24,7 +24,7 @@ interface Talk {
 async function begin({ minds, room }: Talk) {
   const at: Places = { room: '', bensWithIda: '', idasWithTheo: '' };
   const thoughts = minds(at);
-  const company = await playedCompany(thoughts);
+  const company = await companyOfMinds(thoughts);
   const { services, ben, ida, theo, chat } = company;
   const isIn = (name: string) => (room ?? Object.keys(thoughts)).includes(name);
   at.room = chat(services.agents.list().flatMap(({ id, name }) => (isIn(name) ? id : [])));

@@ -52,7 +52,21 @@ test('weekly work is shown its last time and what was said since, and the chat g
   await pass(weekMs);
   const second = read(await next());
   expect(second).toMatch(/Look through.*Two are overdue.*Which is older.*Number 17.*Look through/s);
-  expect(second).not.toMatch(/Invoices each week|Answer \d+:/);
+  expect(second).not.toContain('Answer 6:');
+});
+
+test('weekly work keeps to what the person said of it as they ordered it, and later', async () => {
+  const { ask, next, pass } = await longTalk();
+  for (let week = 1; week <= 4; week++) {
+    await pass(weekMs);
+    const turn = await next();
+    expect(read(turn)).toMatch(
+      week > 2 ? /Invoices each week, please.*Never remind Kern.*Look through/s : /Invoices each/,
+    );
+    expect(read(turn)).not.toContain('Answer 6:');
+    await turn.end(`Week ${week} is done <idle/>`);
+    if (week === 2) await (await ask('Never remind Kern')).end('I leave him to you <idle/>');
+  }
 });
 
 test('a line that the person has planned for each week is shown as little', async () => {
@@ -106,6 +120,6 @@ test('a note that the agent sets anew at each look is shown the last one', async
     await turn.end(`Look ${seen.length}: not yet <idle/>`);
   }
   expect(seen[0]).toMatch(/Answer 6:.*Tell me when/s);
-  expect(seen[4]).toContain('Look 4:');
+  expect(seen[4]).toMatch(/Tell me when the parcel has come.*Look 4:/s);
   expect(seen[4]).not.toMatch(/Answer 6:|Look 2:/);
 });

@@ -16,12 +16,13 @@ import type { AttemptContext } from './attempt-context.ts';
 const cachedMs = 10 * minuteMs;
 /** A record of this size is shown whole, and so is what was done the last time. */
 const smallTokens = 4000;
-/** Of the lines since then, this much from either end: what was said to it, and what was said last. */
+/** Of the lines since it was ordered, this much from either end: the order with its limits, and what was said last. */
 const endTokens = 1500;
 
 /**
  * What the turn is shown of its thread: the same turn the last time (the first time, the one in which it was ordered), what
- * was said in the chat since, and what the agent keeps. Nothing: it is shown all. The thread itself stays as it is.
+ * was said in the chat since it was ordered, and what the agent keeps. Nothing: it is shown all. The thread itself stays as
+ * it is.
  */
 export function shownToRecurring(context: AttemptContext, entries: readonly Entry[]): Entry[] | undefined {
   const { services, store, turn } = context;
@@ -44,8 +45,11 @@ export function shownToRecurring(context: AttemptContext, entries: readonly Entr
   if (taskId && [...runs.values()].some((run) => run?.taskId === taskId)) return undefined;
 
   const lastTime = finished(before.filter(({ runId }) => last && runId === last.runId));
-  const isInChat = ({ runId = '' }: Entry) => runs.get(runId)?.conversationId === schedule.conversationId;
-  const lines = new Set(bothEnds(since.filter((entry) => isLine(entry) && isInChat(entry))));
+  const order = orderedIn(services, before, schedule);
+  const isInChat = ({ runId = '' }: Entry) =>
+    runId === order?.runId || services.runs.get(runId)?.conversationId === schedule.conversationId;
+  const said = [...saidBefore(services, before, order, last), ...since];
+  const lines = new Set(bothEnds(said.filter((entry) => isLine(entry) && isInChat(entry))));
   const isKept = ({ pinnedUntil = 0 }: Entry) => pinnedUntil > store.head().turns;
   return entries.flatMap((entry) => {
     if (isLive(entry)) return [];
@@ -53,6 +57,31 @@ export function shownToRecurring(context: AttemptContext, entries: readonly Entr
     // Without the calls that stood beside it, no provider takes back what it gave with an answer.
     return lastTime.get(entry.itemId) ?? (lines.has(entry) ? { ...entry, kept: undefined } : []);
   });
+}
+
+/** The last of the turn in which it was ordered. A note that the agent sets anew at each look goes back to the first. */
+function orderedIn(services: Services, before: readonly Entry[], { createdAt }: Schedule): Entry | undefined {
+  let setAt = createdAt;
+  let setIn: Entry | undefined;
+  for (const entry of before.toReversed()) {
+    if (entry.createdAt > setAt) continue;
+    setIn = entry;
+    const behind = originScheduleId(services.runs.get(entry.runId ?? '')?.origin);
+    const earlier = behind ? services.scheduler.get(behind) : undefined;
+    if (!earlier || earlier.createdAt >= setAt) break;
+    setAt = earlier.createdAt;
+  }
+  return setIn;
+}
+
+/** From the order up to the last time, without what came by itself and the answers to that. */
+function saidBefore(services: Services, before: readonly Entry[], order?: Entry, last?: Entry): Entry[] {
+  if (!order || !last || order.runId === last.runId) return [];
+  const from = before.findIndex(({ runId }) => runId === order.runId);
+  const then = before.slice(from).filter((entry) => entry.order < last.order && entry.runId !== last.runId);
+  const planned = new Set(then.filter((entry) => scheduleBehind(services, entry)).map(({ runId }) => runId));
+  const isSaid = (entry: Entry) => refTarget(entry, 'msg') !== undefined && !scheduleBehind(services, entry);
+  return then.filter((entry) => !planned.has(entry.runId) || isSaid(entry));
 }
 
 /** Unless the turn is about anything else, too. */

@@ -1,7 +1,7 @@
 // A window manager that has each new window before anybody else, and is slow to let go of it, as on a busy PC: what its
 // program has put elsewhere it brings back to the desktop, and frames it anew once it is shown there.
 import x11, { type XEvent } from 'x11';
-import { Desk, type Place } from '../../../desktop/platform/x11/desk.ts';
+import { Desk, type Rect } from '../../../desktop/platform/x11/desk.ts';
 
 const redirect = 0x100000;
 const timesBroughtBack = 3;
@@ -10,7 +10,7 @@ const desk = await Desk.connect(process.env.DISPLAY ?? '');
 const frames = new Set<number>();
 const clients = new Map<number, { frame: number; broughtBack: number }>();
 
-function take(window: number, { x, y, width, height }: Place): void {
+function take(window: number, { x, y, width, height }: Rect): void {
   const frame = desk.client.AllocID();
   frames.add(frame);
   clients.set(window, { frame, broughtBack: clients.get(window)?.broughtBack ?? 0 });

@@ -49,6 +49,18 @@ test('a form is filled in as a person would, and its password is neither read no
   await expect.poll(() => said).toBe(`${typed}|hunter2\n`);
 });
 
+test('a choice of a drop-down is set by its name, and not where two are called so', async () => {
+  const { start, windowOf, element, act, quiet } = await playHands();
+  start('zenity', '--forms', '--title=Order', '--text=Order', '--add-combo=For', '--combo-values=Ida|Ben|Eve|Ben');
+  const window = await windowOf('Order');
+  await quiet();
+  const list = () => element(window, ({ role }) => role === 'combobox');
+  await act(window, await list(), 'select', { value: 'Eve' });
+  await expect.poll(async () => (await list()).value).toBe('Eve');
+  await expect(act(window, await list(), 'select', { value: 'Ben' })).rejects.toThrow('2 choices called "Ben"');
+  expect((await list()).value).toBe('Eve');
+});
+
 test('shortcuts work on keyboards without Latin letters', async () => {
   const { start, run, hands, windowOf, element, quiet } = await playHands();
   start('zenity', '--entry', '--title=Letter', '--text=Write');

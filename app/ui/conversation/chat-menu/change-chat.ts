@@ -5,6 +5,7 @@ import { runOrNotify, showToast } from '../../controls/notices/toasts.ts';
 import { pickFiles } from '../../controls/pick-files.ts';
 import type { Chat } from '../../data/chats/chat-store.ts';
 import { chatTitle } from '../../data/chats/chat-title.ts';
+import { missingFiles } from '../../data/files/photos-and-files.ts';
 import { uploadFile } from '../../data/files/upload-file.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { pcText } from '../../foundation/pc-text.ts';
@@ -40,6 +41,8 @@ export async function changeChatImage(chat: Chat): Promise<void> {
 export async function exportChat({ id }: Chat): Promise<void> {
   const result = await runOrNotify(() => rpc.call('chats.export', { conversationIds: [id] }), 'Could not export');
   if (!result) return;
-  showToast({ title: isOnPc ? 'Chat exported' : pcText('Chat exported to this PC'), body: result.dir }, 10_000);
-  if (canOpenWithSystem()) await rpc.call('files.openPath', { path: result.dir }).catch(() => {});
+  const { dir, missing } = result;
+  const body = missing > 0 ? `${dir}, ${missingFiles(missing)}` : dir;
+  showToast({ title: isOnPc ? 'Chat exported' : pcText('Chat exported to this PC'), body }, 10_000);
+  if (canOpenWithSystem()) await rpc.call('files.openPath', { path: dir }).catch(() => {});
 }

@@ -10,3 +10,8 @@ export function photosAndFiles(count: number): string {
 export function withoutText({ files, pcs }: BackupLacks): string {
   return `without ${photosAndFiles(files)} that lie on ${listText(pcs)}`;
 }
+
+/** Of an export. */
+export function missingFiles(count: number): string {
+  return `without ${photosAndFiles(count)} that lie on a PC which cannot be reached now`;
+}

@@ -4,6 +4,7 @@ import { listen, together } from '../../controls/listen.ts';
 import { addNoticeProvider, noticePriority, type StatusNotice } from '../../controls/notices/notices.ts';
 import { runOrNotify } from '../../controls/notices/toasts.ts';
 import { liveDataShown } from '../../data/load/store-state.ts';
+import { isLedTogether } from '../../data/organisation.ts';
 import { inFirstRun, settingsValue, updateSettings } from '../../data/settings.ts';
 import { zoneCity } from '../../data/zone-names.ts';
 import { canCall, session } from '../../foundation/link/session.ts';
@@ -31,6 +32,7 @@ function zoneQuestion(): StatusNotice | undefined {
   if (!setting || inFirstRun.value || session.value?.kind === 'person' || !canCall('settings.update')) return undefined;
   if (!asksAbout(zone, setting, answers.value)) return undefined;
   const city = zoneCity(zone);
+  const forWhom = isLedTogether.value ? ', for all who lead the company' : '';
   const use = () => runOrNotify(() => updateSettings({ profile: { timezone: zone } }), 'Could not save');
   const decline = () => keep({ ...answers.value, declined: [...answers.value.declined, zone] });
   return {
@@ -38,7 +40,7 @@ function zoneQuestion(): StatusNotice | undefined {
     tone: 'info',
     priority: noticePriority.setup,
     text: `Use ${city} time, for routines too?`,
-    detail: pcText(`This PC shows ${city} time. Tamsel goes by ${zoneCity(setting)} time.`),
+    detail: pcText(`This PC shows ${city} time. Tamsel goes by ${zoneCity(setting)} time${forWhom}.`),
     actions: [
       { label: 'Yes', run: use, primary: true },
       { label: 'No', run: decline },

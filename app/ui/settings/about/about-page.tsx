@@ -15,7 +15,7 @@ import { shortTime } from '../../controls/time-texts.ts';
 import { chatList } from '../../data/chats/chat-store.ts';
 import { useOnThisPc } from '../../data/company-pcs.ts';
 import { deviceList } from '../../data/devices.ts';
-import { withoutText } from '../../data/files/photos-and-files.ts';
+import { missingFiles, withoutText } from '../../data/files/photos-and-files.ts';
 import { systemInfo, updateState } from '../../data/load/store-state.ts';
 import { preferences } from '../../data/settings.ts';
 import { isOwnPc } from '../../data/whose-pcs.ts';
@@ -150,8 +150,9 @@ function ChatExportRow() {
   );
 }
 
-function exportText({ chats, messages, files }: ChatExport): string {
-  return `Exported ${countOf(chats, 'chat')} · ${countOf(messages, 'message')} · ${countOf(files, 'file')}`;
+function exportText({ chats, messages, files, missing }: ChatExport): string {
+  const done = `Exported ${countOf(chats, 'chat')} · ${countOf(messages, 'message')} · ${countOf(files, 'file')}`;
+  return missing > 0 ? `${done} · ${missingFiles(missing)}` : done;
 }
 
 function DataFolderRows() {

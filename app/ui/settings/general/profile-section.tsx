@@ -9,6 +9,7 @@ import { SettingsRow } from '../../controls/layout/settings-row.tsx';
 import { pickFiles } from '../../controls/pick-files.ts';
 import { Select } from '../../controls/select/select.tsx';
 import { uploadFile } from '../../data/files/upload-file.ts';
+import { isLedTogether } from '../../data/organisation.ts';
 import { updateSettings } from '../../data/settings.ts';
 import { zoneLabel } from '../../data/zone-names.ts';
 import { canCall, session } from '../../foundation/link/session.ts';
@@ -91,7 +92,10 @@ function PhotoRow({ avatarFileId, editable }: Pick<Profile, 'avatarFileId'> & { 
 function TimeZoneRow({ zone, editable }: { zone: string; editable: boolean }) {
   const options = useMemo(() => zoneOptions(zone), [zone]);
   return (
-    <SettingsRow label={settingLabel('profile.timezone')} hint="Calendars, routines and quiet hours go by it">
+    <SettingsRow
+      label={settingLabel('profile.timezone')}
+      hint={`Calendars, routines and quiet hours go by it${isLedTogether.value ? ', for all who lead the company' : ''}`}
+    >
       <Select
         native
         label={settingLabel('profile.timezone')}

@@ -4,7 +4,7 @@ import { compareText } from '../../../../common/text/compare-text.ts';
 /** Compared from the left; the smaller stands first. */
 type Order = readonly number[];
 
-export interface Place {
+export interface GroupPlace {
   group: string;
   order: Order;
 }
@@ -17,14 +17,14 @@ interface Group {
 /** Ids in sorted groups, each in one at most. A move costs a search, and only readers of the two groups hear of it. */
 export class OrderedGroups {
   readonly #groups = new Map<string, Group>();
-  readonly #places = new Map<string, Place>();
+  readonly #places = new Map<string, GroupPlace>();
 
   idsIn(name: string): readonly string[] {
     const { ids, version } = this.#group(name);
     return version.value > 0 ? [...ids] : [];
   }
 
-  put(id: string, place: Place | undefined): void {
+  put(id: string, place: GroupPlace | undefined): void {
     const old = this.#places.get(id);
     if (old && place && old.group === place.group && compareOrders(old.order, place.order) === 0) return;
     batch(() => {
@@ -36,7 +36,7 @@ export class OrderedGroups {
     });
   }
 
-  #position(id: string, { group, order }: Place): number {
+  #position(id: string, { group, order }: GroupPlace): number {
     const { ids } = this.#group(group);
     let [low, high] = [0, ids.length];
     while (low < high) {

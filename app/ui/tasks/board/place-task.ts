@@ -7,7 +7,7 @@ import type { TimeRange } from '../../data/calendar/calendar-window.ts';
 import type { TaskRecord } from '../../data/tasks/task-records.ts';
 import { finishedAt } from '../../data/tasks/task-records.ts';
 import { isPersonTask } from '../task-rules.ts';
-import type { Place } from './ordered-groups.ts';
+import type { GroupPlace } from './ordered-groups.ts';
 
 /** A task on a card stands there, and in none of these. */
 export type Section = 'needs' | 'now' | 'later' | 'asked' | 'working' | 'waiting' | 'ended' | 'done';
@@ -28,7 +28,7 @@ export interface BoardFacts {
 }
 
 /** The one section in which a task stands, if any, and its rank there. */
-export function placeOnBoard(task: TaskRecord, facts: BoardFacts): (Place & { group: Section }) | undefined {
+export function placeOnBoard(task: TaskRecord, facts: BoardFacts): (GroupPlace & { group: Section }) | undefined {
   if (!facts.takesPart(task))
     return isOpenTask(task) && !task.parentId ? { group: 'ended', order: [-task.createdAt] } : undefined;
   if (facts.isOnCard(task.id)) return undefined;

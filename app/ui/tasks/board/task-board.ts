@@ -12,7 +12,7 @@ import type { TaskRecord } from '../../data/tasks/task-records.ts';
 import { taskRecords } from '../../data/tasks/task-store.ts';
 import { canCall } from '../../foundation/link/session.ts';
 import { isPersonTask } from '../task-rules.ts';
-import type { Place } from './ordered-groups.ts';
+import type { GroupPlace } from './ordered-groups.ts';
 import { OrderedGroups } from './ordered-groups.ts';
 import type { BoardFacts, Section } from './place-task.ts';
 import { placeOnBoard } from './place-task.ts';
@@ -65,7 +65,7 @@ export function isRunning(task: TaskRecord): boolean {
   return isOpenTask(task) && (task.running || inRun.has(task.id));
 }
 
-function questPlace(task: TaskRecord): Place | undefined {
+function questPlace(task: TaskRecord): GroupPlace | undefined {
   if (!isOpenTask(task) || !takesPart(task)) return undefined;
   const order = [-task.createdAt];
   const isWithYou = isPersonTask(task) || partsOf(task.id).some(isHumanTodo);
@@ -73,7 +73,7 @@ function questPlace(task: TaskRecord): Place | undefined {
   return isPersonTask(task) && !questOf(task) ? { group: 'other', order } : undefined;
 }
 
-function cardPlace(task: TaskRecord): Place | undefined {
+function cardPlace(task: TaskRecord): GroupPlace | undefined {
   if (!takesPart(task)) return undefined;
   const mayBeAsk = isHumanTodo(task) && task.createdBy !== humanId;
   const matters = mayBeAsk || waitsOnMember(task, humanId) || waitsOnTasks(task);

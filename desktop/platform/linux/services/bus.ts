@@ -8,7 +8,7 @@ import { secondMs } from '../../../../common/time/durations.ts';
 import { waitAtMost } from '../../../../common/time/wait-at-most.ts';
 
 /** Where a program offers something on a bus. */
-export interface Place {
+export interface BusObject {
   name: string;
   path: string;
   interface: string;
@@ -24,7 +24,7 @@ export interface Offer {
 
 const answerMs = 20 * secondMs;
 const properties = 'org.freedesktop.DBus.Properties';
-const daemon: Place = {
+const daemon: BusObject = {
   name: 'org.freedesktop.DBus',
   path: '/org/freedesktop/DBus',
   interface: 'org.freedesktop.DBus',
@@ -61,7 +61,7 @@ export class Bus {
     return this.connection.name ?? '';
   }
 
-  async call(place: Place, member: string, signature = '', ...body: unknown[]): Promise<unknown[]> {
+  async call(place: BusObject, member: string, signature = '', ...body: unknown[]): Promise<unknown[]> {
     const { name: destination, path } = place;
     const call = new Message({ destination, path, interface: place.interface, member, signature, body });
     const answer = this.connection.call(call);
@@ -69,13 +69,13 @@ export class Bus {
     return (await answer)?.body ?? [];
   }
 
-  async property(place: Place, name: string): Promise<unknown> {
+  async property(place: BusObject, name: string): Promise<unknown> {
     const [value] = await this.call({ ...place, interface: properties }, 'Get', 'ss', place.interface, name);
     return plain(value);
   }
 
   /** Hears the owner of the name alone: anybody may send this process a signal. `first`: only what begins with this text. */
-  async listen(place: Place, listener: Listener, first?: string): Promise<() => void> {
+  async listen(place: BusObject, listener: Listener, first?: string): Promise<() => void> {
     const { name, path } = place;
     const hear = (message: Message) => {
       if (message.path !== path || message.interface !== place.interface) return;

@@ -5,14 +5,14 @@ import { deferred } from '../../../../common/deferred.ts';
 import { keyringTexts } from '../../../../common/desktop/keyring-texts.ts';
 import { SharedWork } from '../../../../common/shared-work.ts';
 import type { Keyring } from '../../services.ts';
-import type { Bus, Place } from './bus.ts';
+import type { Bus, BusObject } from './bus.ts';
 
 const cipher = 'aes-256-gcm';
 const authTagLength = 16;
 const nonceLength = 12;
 const idLength = 8;
 
-const secrets: Place = {
+const secrets: BusObject = {
   name: 'org.freedesktop.secrets',
   path: '/org/freedesktop/secrets',
   interface: 'org.freedesktop.Secret.Service',
@@ -122,7 +122,7 @@ async function openKeyring(bus: Bus): Promise<void> {
     await ask(bus, { ...secrets, path: String(question), interface: 'org.freedesktop.Secret.Prompt' });
 }
 
-async function ask(bus: Bus, prompt: Place): Promise<void> {
+async function ask(bus: Bus, prompt: BusObject): Promise<void> {
   const isOpen = deferred<boolean>();
   const stops = [
     await bus.listen(prompt, (_, [isDismissed]) => isOpen.resolve(isDismissed === false)),

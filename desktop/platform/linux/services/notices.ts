@@ -1,8 +1,8 @@
 import { Variant } from '@jellybrick/dbus-next';
 import type { Notices } from '../../services.ts';
-import type { Bus, Place } from './bus.ts';
+import type { Bus, BusObject } from './bus.ts';
 
-const place: Place = {
+const place: BusObject = {
   name: 'org.freedesktop.Notifications',
   path: '/org/freedesktop/Notifications',
   interface: 'org.freedesktop.Notifications',

@@ -1,10 +1,10 @@
 import { dirname } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import type { Opener } from '../../services.ts';
-import type { Bus, Place } from './bus.ts';
+import type { Bus, BusObject } from './bus.ts';
 import type { Programs } from './programs.ts';
 
-const fileManager: Place = {
+const fileManager: BusObject = {
   name: 'org.freedesktop.FileManager1',
   path: '/org/freedesktop/FileManager1',
   interface: 'org.freedesktop.FileManager1',

@@ -1,6 +1,6 @@
 import { spawnProcess } from '../../../../machine/processes/spawn-process.ts';
 import type { Power } from '../../services.ts';
-import { type Bus, entryOf, type Place } from './bus.ts';
+import { type Bus, type BusObject, entryOf } from './bus.ts';
 import type { Programs } from './programs.ts';
 
 type Listener = Parameters<Power['onEvent']>[0];
@@ -8,8 +8,8 @@ type Event = Parameters<Listener>[0];
 
 const login = 'org.freedesktop.login1';
 const properties = 'org.freedesktop.DBus.Properties';
-const manager: Place = { name: login, path: '/org/freedesktop/login1', interface: `${login}.Manager` };
-const battery: Place = {
+const manager: BusObject = { name: login, path: '/org/freedesktop/login1', interface: `${login}.Manager` };
+const battery: BusObject = {
   name: 'org.freedesktop.UPower',
   path: '/org/freedesktop/UPower',
   interface: 'org.freedesktop.UPower',

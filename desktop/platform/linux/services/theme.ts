@@ -1,9 +1,9 @@
 import { secondMs } from '../../../../common/time/durations.ts';
 import { waitAtMost } from '../../../../common/time/wait-at-most.ts';
 import type { Theme } from '../../services.ts';
-import { type Bus, type Place, plain } from './bus.ts';
+import { type Bus, type BusObject, plain } from './bus.ts';
 
-const place: Place = {
+const place: BusObject = {
   name: 'org.freedesktop.portal.Desktop',
   path: '/org/freedesktop/portal/desktop',
   interface: 'org.freedesktop.portal.Settings',

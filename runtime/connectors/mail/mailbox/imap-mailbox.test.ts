@@ -39,6 +39,9 @@ test('folders get their roles from usual names, when the server says none', asyn
     ['todo: tax', undefined],
   ]);
   await expect(mailbox.search('Nope', [])).rejects.toThrow('There is no folder "Nope" – call folders for the list.');
+
+  const nested = ['Clients/Trash', 'Trash'].map((name) => `* LIST () "/" ${name}`).concat('% OK');
+  expect(await (await session({ LIST: nested.join('\n') })).mailbox.special('trash')).toMatchObject({ wire: 'Trash' });
 });
 
 test('a role that the server gives stands, and agents may call a folder by it', async () => {
@@ -187,11 +190,9 @@ test('ids and dates', () => {
   expect(() => parseMailId('INBOX/abc/5')).toThrow(
     'That is not a message id from search (mailbox:folder/uidvalidity/uid).',
   );
-  expect(['2026-10-05', '2026-10-29T23:00:00Z', 'soon'].map(searchDate)).toEqual([
-    '5-Oct-2026',
-    '29-Oct-2026',
-    undefined,
-  ]);
+  expect(['2026-10-05', '2026-10-29T23:00:00Z'].map(searchDate)).toEqual(['5-Oct-2026', '29-Oct-2026']);
+  for (const unclear of ['soon', '03.04.2026', '3/4/2026', '2026-02-31', ''])
+    expect(searchDate(unclear)).toBeUndefined();
 });
 
 test('a folder whose name is taken for a command stays a name', async () => {

@@ -95,7 +95,8 @@ export function readFolders({ untagged }: CommandResult): MailFolder[] {
         selectable: !flags.includes('\\NOSELECT') && !flags.includes('\\NONEXISTENT'),
       };
     });
-  for (const folder of folders) {
+  // "Clients/Meyer/Trash" is the person's own: the mailbox's lies further up.
+  for (const folder of folders.toSorted((one, other) => depthOf(one) - depthOf(other))) {
     if (folder.use || !folder.selectable) continue;
     const role = usualRole(folder);
     if (!folders.some(({ use }) => use === role)) folder.use = role;
@@ -126,6 +127,12 @@ export function wishedFolder(folders: readonly MailFolder[], wish: FolderWish): 
   if (found) return found;
   const name = typeof wish === 'string' ? wish.trim().slice(0, 80) : wish.role;
   throw new MailError(`There is no folder "${name}" – call folders for the list.`);
+}
+
+/** Some servers keep every folder inside the inbox. */
+function depthOf({ name, delimiter = '/' }: MailFolder): number {
+  const parts = name.split(delimiter);
+  return parts.length - Number(parts[0]?.toUpperCase() === 'INBOX');
 }
 
 function usualRole({ name, delimiter = '/' }: MailFolder): FolderRole | undefined {

@@ -5,6 +5,7 @@ import { useFakeTimers } from '../../../../tests/support/fake-timers.ts';
 import { HttpStatusError, McpProtocolError, McpTransportError, SessionExpired } from '../mcp-errors.ts';
 import type { McpRequest, McpWire } from '../mcp-wire.ts';
 import { McpClient } from './mcp-client.ts';
+import { readToolResult } from './read-answers.ts';
 
 const welcome = { protocolVersion: '2025-03-26' };
 
@@ -172,4 +173,10 @@ test('a result keeps the content that is known', async () => {
     structuredContent: [1],
     isError: true,
   });
+});
+
+test('an answer that is cut says so', () => {
+  const content = Array.from({ length: 1003 }, () => ({ type: 'text', text: 'Invoice' }));
+  const last = readToolResult({ content }).content.at(-1);
+  expect(last).toMatchObject({ text: expect.stringContaining('3 more parts of this answer were left out') });
 });

@@ -83,8 +83,13 @@ export function readToolResult(answer: unknown): McpToolResult {
   if (!isPlainObject(answer) || !Array.isArray(content)) {
     throw new McpTransportError('The app sent a tool result that could not be read.', { sent: true });
   }
+  const left = content.length - maxItems;
+  const rest = {
+    type: 'text',
+    text: `[${left} more parts of this answer were left out: ask the app for less at once]`,
+  };
   return eachField({
-    content: content.slice(0, maxItems).map(readContent),
+    content: [...content.slice(0, maxItems), ...(left > 0 ? [rest] : [])].map(readContent),
     structuredContent,
     isError: typeof isError === 'boolean' ? isError : undefined,
   });

@@ -151,12 +151,17 @@ async function addFile({ services, store, redact }: IndexDeps, path: string): Pr
   return { outcome: before.length > 0 ? 'reembedded' : 'embedded', docs: pieces.map(({ key }) => ({ key, version })) };
 }
 
+/** Where the reading breaks off, nothing is stored: the file would count as read, and its later pages never be found. */
 async function readPdf({ paths }: Services, path: string, size: number): Promise<string | { skip: string }> {
   if (size > maxPdfBytes) return { skip: 'too large' };
   const bytes = await readStart(path, size).catch(() => undefined);
   let text = '';
   for (let page: number | undefined = 1; bytes && page; ) {
-    const part: DocumentPart = await documentPart(paths, bytes, 'application/pdf', page).catch(() => ({ text: '' }));
+    const part: DocumentPart | undefined = await documentPart(paths, bytes, 'application/pdf', page).catch(
+      () => undefined,
+    );
+    if (!part && text) return notReadable;
+    if (!part) break;
     text += `${part.text}\n`;
     page = part.next;
     if (text.length > maxFileBytes) return { skip: 'too large' };

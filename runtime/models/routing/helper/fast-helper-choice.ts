@@ -22,10 +22,10 @@ export function fastHelperChoice(
   const [top] = topRanked(entries, scoring);
   if (!top) return undefined;
   const fast = entries.filter(
-    ({ model, seat: { account } }) =>
+    ({ model, payer: { account } }) =>
       isFastEnough(medians.get(model.id)) &&
       headroomOf(account, now, model.model) >= leastHeadroomPercent &&
-      (!isPaidAccount(account) || isPaidAccount(top.seat.account)),
+      (!isPaidAccount(account) || isPaidAccount(top.payer.account)),
   );
   const [entry = top] = topRanked(fast, scoring);
   return entry === top ? { entry } : { entry, median: medians.get(entry.model.id) };

@@ -238,7 +238,7 @@ function leads({ services, request: { agent, split } }: Weighing): boolean {
 function answerWith(weighing: Weighing, choice: Choice): Route {
   const { request, scoring, current, note, pinNote, bound } = weighing;
   const { previous } = request;
-  const { model, seat } = choice.entry;
+  const { model, payer } = choice.entry;
   const { effort, effortBy, unweighed } = effortChoice(weighing, choice);
   const supported = closestEffort(effort, model.efforts);
   const isRequested = effortBy === 'request';
@@ -256,7 +256,7 @@ function answerWith(weighing: Weighing, choice: Choice): Route {
   return {
     modelId: model.id,
     engine: model.engine,
-    accountId: seat.account.id,
+    accountId: payer.account.id,
     effort: closestEffort(choice.adjustEffort?.(supported) ?? supported, model.efforts),
     category: scoring.category,
     reason: reason.filter(Boolean).join(' · '),

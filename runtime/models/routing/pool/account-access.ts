@@ -16,7 +16,7 @@ import { accountsFor } from './accounts-for.ts';
 import type { Entry } from './candidate-pool.ts';
 
 /** Accounts that can run a model, best first, with what the first one does to the model's score. */
-export interface Seat extends AccountTerms {
+export interface Payer extends AccountTerms {
   account: Account;
   accounts: Account[];
 }
@@ -26,10 +26,10 @@ interface Standing {
   /** Usable now, whatever it would cost. */
   healthy: Account[];
   /** Of those, the ones that may run under the paid-use rule. */
-  now?: Seat;
+  now?: Payer;
   locked: { account: Account; cause: PaidUseCause }[];
   /** As it would be if no account were resting, signed out or excluded. */
-  rested?: Seat;
+  rested?: Payer;
   /** Some window counts for certain models only, so the standing holds for this one alone. */
   scoped: boolean;
 }
@@ -105,8 +105,8 @@ export class AccountAccess {
   /** The model on the accounts that may run it now; of those, on the given ones only. */
   entryOf(model: CatalogModel, onlyIds?: readonly string[]): Entry | undefined {
     const accounts = this.accountsFor(model).filter(({ id }) => !onlyIds || onlyIds.includes(id));
-    const seat = this.#seat(accounts, model);
-    return seat && { model, seat };
+    const payer = this.#payer(accounts, model);
+    return payer && { model, payer };
   }
 
   standing(model: CatalogModel, accountsKey = accountsKeyOf(model)): Standing {
@@ -145,13 +145,13 @@ export class AccountAccess {
       if (cause) locked.push({ account, cause });
       else allowed.push(account);
     }
-    const now = this.#seat(allowed, model);
+    const now = this.#payer(allowed, model);
     const rested = enabled.filter((account) => this.facts.allowPaid || mayRunFree(account, this.now, model));
     return {
       healthy,
       now,
       locked,
-      rested: rested[0] === now?.account ? now : this.#seat(rested, model),
+      rested: rested[0] === now?.account ? now : this.#payer(rested, model),
       scoped: enabled.some(({ limits }) => limits?.windows.some(({ name }) => windowScope(name))),
     };
   }
@@ -160,7 +160,7 @@ export class AccountAccess {
     return accounts.sort((a, b) => compareAccounts(a, b, this.now, model));
   }
 
-  #seat(accounts: Account[], { model }: CatalogModel): Seat | undefined {
+  #payer(accounts: Account[], { model }: CatalogModel): Payer | undefined {
     const [account] = accounts;
     if (!account) return undefined;
     const { costFactor, bonus } = accountTerms(account, this.now, model, this.facts.workPlan);

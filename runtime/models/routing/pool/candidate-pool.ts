@@ -10,12 +10,12 @@ import type { EffectivePolicy } from '../policy/effective-policy.ts';
 import { isInBand } from '../policy/effective-policy.ts';
 import type { RouteRequest } from '../route-request.ts';
 import { runsSoon } from '../why/waits.ts';
-import type { AccountAccess, Seat } from './account-access.ts';
+import type { AccountAccess, Payer } from './account-access.ts';
 
 /** A model with the accounts it would run on. */
 export interface Entry {
   model: CatalogModel;
-  seat: Seat;
+  payer: Payer;
 }
 
 export type Capability = 'vision' | 'computerUse' | 'structured';
@@ -98,16 +98,16 @@ export class CandidatePool {
     return newer.find((entry) => entry.model.provider === model.provider) ?? newer[0];
   }
 
-  #newestPerFamily(tierFloor: number, seatOf: (indexed: IndexedModel) => Seat | undefined): Entry[] {
+  #newestPerFamily(tierFloor: number, payerOf: (indexed: IndexedModel) => Payer | undefined): Entry[] {
     const entries: Entry[] = [];
     for (const family of this.index.families) {
       const before = entries.length;
       for (const generation of family) {
         for (const indexed of generation) {
           const { model } = indexed;
-          const seat = seatOf(indexed);
-          if (seat && tierIndex(model.tier) >= tierFloor && !this.#unfit(model) && this.inBand(model)) {
-            entries.push({ model, seat });
+          const payer = payerOf(indexed);
+          if (payer && tierIndex(model.tier) >= tierFloor && !this.#unfit(model) && this.inBand(model)) {
+            entries.push({ model, payer });
           }
         }
         if (entries.length > before) break;

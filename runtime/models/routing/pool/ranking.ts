@@ -21,18 +21,18 @@ const costModeTerms: Record<CostMode, { costWeight: number; tierBonus: Record<Mo
 };
 
 /** All that a score needs of an entry. */
-type Scored = { model: CatalogModel; seat: AccountTerms };
+type Scored = { model: CatalogModel; payer: AccountTerms };
 
-export function entryCost({ model, seat }: Scored): number {
-  return relativeCost(model) * seat.costFactor;
+export function entryCost({ model, payer }: Scored): number {
+  return relativeCost(model) * payer.costFactor;
 }
 
 export function routeScore(entry: Scored, { category, costMode, prefer }: Scoring): number {
-  const { model, seat } = entry;
+  const { model, payer } = entry;
   const { costWeight, tierBonus } = costModeTerms[costMode];
   const preferred = prefer.includes(model.id) ? preferredBonus : 0;
   return (
-    categoryStrength(model, category) + tierBonus[model.tier] - costWeight * entryCost(entry) + preferred + seat.bonus
+    categoryStrength(model, category) + tierBonus[model.tier] - costWeight * entryCost(entry) + preferred + payer.bonus
   );
 }
 

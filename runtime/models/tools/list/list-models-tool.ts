@@ -212,7 +212,7 @@ function modelRow(services: Services, access: AccountAccess, model: CatalogModel
 function rankedRows(services: Services, access: AccountAccess, models: CatalogModel[], scoring: Scoring) {
   const index = services.catalog.index();
   const scoreOf = (model: CatalogModel) =>
-    routeScore(access.entryOf(model) ?? { model, seat: { costFactor: 1, bonus: 0 } }, scoring);
+    routeScore(access.entryOf(model) ?? { model, payer: { costFactor: 1, bonus: 0 } }, scoring);
   const rows = models
     .map((model) => ({ ...modelRow(services, access, model), score: scoreOf(model) }))
     .sort((a, b) => b.score - a.score || compareText(a.model.id, b.model.id));

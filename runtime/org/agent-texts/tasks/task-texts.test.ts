@@ -64,6 +64,11 @@ test('every state has its words, on a card and in a list', async () => {
       'waits on Ben since Mon 2 Mar: logo',
     ],
     [
+      waits({ on: 'who', who: 'ext:api:k1:Scout', why: 'logo' }),
+      'waiting on Scout (external agent) since Mon 2 Mar 10:00',
+      'waits on Scout (external agent) since Mon 2 Mar: logo',
+    ],
+    [
       waits({ on: 'outside', why: 'post' }),
       'waiting on something outside since Mon 2 Mar 10:00',
       'waits on something outside since Mon 2 Mar: post',

@@ -67,7 +67,7 @@ function listedPerson(context: ToolContext, reader: Reader, person: Person): Jso
   const told = Object.values(facts).map((fact) => (fact === 'unsaid' ? {} : fact(person, context, reader)));
   const { id } = person;
   const place = reader.isOwner && {
-    ...(id === humanId && { pc: 'this PC' }),
+    ...(id === context.services.pcs.person() && { pc: 'this PC' }),
     ...reachedOn(placeOfCalendar(context.services, id)),
   };
   return Object.assign({}, ...told, place);

@@ -22,12 +22,12 @@ const linesOf = (path: string) =>
 test('an export holds every settled line by month, masked, and each stored file once', async () => {
   const blob = join(tempFolder(), 'blob');
   writeFileSync(blob, 'bytes');
-  const [kept, gone] = ['a'.repeat(64), 'b'.repeat(64)];
+  const [kept, deleted, away] = ['a', 'b', 'c'].map((sign) => sign.repeat(64)) as [string, string, string];
   const apiKey = `sk-ant-api03-${'Ab3x'.repeat(12)}`;
   const { services, mara, ann, chat, say } = await testCompany({
     files: {
-      get: (id) => (id === kept ? { id, name: '', mime: '', size: 5, createdAt: 1 } : undefined),
-      local: async () => blob,
+      get: (id) => (id === deleted ? undefined : { id, name: '', mime: '', size: 5, createdAt: 1 }),
+      local: async (id) => (id === kept ? blob : `${blob}-elsewhere`),
     },
     secrets: {
       redact(text) {
@@ -38,7 +38,7 @@ test('an export holds every settled line by month, masked, and each stored file 
   });
   const id = chat([mara], { id: '1.1.23', title: 'ÄRGER im Büro!', people: [ann] });
   const twin = chat([mara], { id: '1.12.3', title: 'Ärger im Büro' });
-  const attachments = [kept, gone].map((fileId) => ({ fileId, name: 'a.txt', mime: 'text/plain', size: 5 }));
+  const attachments = [kept, deleted, away].map((fileId) => ({ fileId, name: 'a.txt', mime: 'text/plain', size: 5 }));
   const first = say(id, 'It is hunter2', { attachments, priority: 'important' });
   say(twin, `Use ${apiKey}`, { attachments });
   services.chats.setMembers(id, { remove: [ann] }, ann);
@@ -49,7 +49,7 @@ test('an export holds every settled line by month, masked, and each stored file 
   services.chats.edit(first.id, 'It is hunter2!', 'human');
 
   const { dir, ...counts } = await exported(services, [id, twin]);
-  expect(counts).toEqual({ chats: 2, messages: 504, files: 1 });
+  expect(counts).toEqual({ chats: 2, messages: 504, files: 1, missing: 1 });
   const folder = 'arger-im-buro-1123';
   const paths = [`${folder}-2/chat.json`, `${folder}-2/messages/2026-03.jsonl`, `${folder}/chat.json`];
   expect(filesIn(dir)).toEqual([

@@ -51,8 +51,8 @@ export async function exportChats(
     folders.add(folder);
     await writeExportChat(services, progress, record, join(dir, folder));
   }
-  const files = await copyStoredFiles(services, progress.fileIds, join(dir, 'files'));
-  return { dir, chats: chats.length, messages: progress.messages, files };
+  const copied = await copyStoredFiles(services, progress.fileIds, join(dir, 'files'));
+  return { dir, chats: chats.length, messages: progress.messages, ...copied };
 }
 
 async function writeExportChat(
@@ -98,17 +98,25 @@ async function writeExportMonth(
   return progress.messages > before;
 }
 
-/** A file that is gone, or whose bytes no linked PC can bring, is not counted. */
-async function copyStoredFiles({ files }: Services, fileIds: Set<string>, folder: string): Promise<number> {
-  let copied = 0;
+/** A deleted file is not counted. `missing`: no linked PC can bring its bytes now. */
+async function copyStoredFiles(
+  { files }: Services,
+  fileIds: Set<string>,
+  folder: string,
+): Promise<Pick<ChatExport, 'files' | 'missing'>> {
+  const count = { files: 0, missing: 0 };
   for (const id of fileIds) {
-    const source = files.get(id) && (await files.local(id));
-    if (!source || !existsSync(source)) continue;
+    if (!files.get(id)) continue;
+    const source = await files.local(id);
+    if (!existsSync(source)) {
+      count.missing++;
+      continue;
+    }
     await mkdir(folder, { recursive: true, mode: 0o700 });
     await writeThroughTemp(join(folder, id), (temp) => copyFile(source, temp));
-    copied++;
+    count.files++;
   }
-  return copied;
+  return count;
 }
 
 /** Making the folder is what claims its name, so two exports at once never share one. */

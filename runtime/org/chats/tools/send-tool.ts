@@ -62,7 +62,9 @@ export const sendChatTool = defineTool({
   description:
     'Posts a message into chats or task threads and confirms it went out, with its number. It posts exactly like a <chat> block (push notifies, quiet wakes nobody, files attach); I use it when I need proof that a line arrived. In a chat with a person, when others wrote there since I last saw it, it posts nothing there and answers held: true with their lines.',
   fields: {
-    to: toField.maybe().about("A chat id (ch_…) or a task id (the task's thread), or a list; default this chat."),
+    to: toField
+      .maybe()
+      .about("A chat id (such as 1.1.5) or a task id (the task's thread), or a list; default this chat."),
     text: filledText(maxLineChars),
     level: is
       .oneOf(['normal', 'push', 'quiet'])
@@ -100,7 +102,7 @@ export const sendChatTool = defineTool({
 
 function sendTargets(context: ToolContext, to: string | string[] = contextChatId(context) ?? []): string[] {
   const targets = [...new Set([to].flat().flatMap((entry) => entry.split(/[\s,]+/)))].filter(Boolean);
-  if (targets.length === 0) throwBadRequest('Give to: a chat id (ch_…) or a task id – chat.list shows my chats.');
+  if (targets.length === 0) throwBadRequest('Give to: a chat id or a task id – chat.list shows my chats.');
   return targets.length > maxTargets ? throwBadRequest(`At most ${maxTargets} chats at once.`) : targets;
 }
 

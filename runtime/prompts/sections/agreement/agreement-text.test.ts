@@ -18,7 +18,9 @@ function lines(mode: SecurityMode, changes: Partial<SecuritySettings> = {}): str
 
 test('in Trust AI mode only the steps that still ask have a line', () => {
   const open = lines('trust');
-  expect(open[1]).toMatch(/^The person runs this PC in Trust AI mode/);
+  expect(open[1]).toMatch(
+    /^The person runs this PC in Trust AI mode.* files in trust, in this order: general\.md, write\.md\./,
+  );
   expect(open.slice(2).join('\n')).toBe(
     '\n### How I decide\nAsk little.\n\n### Changing and deleting files\nKeep a copy.\n\nAlways.',
   );

@@ -65,10 +65,11 @@ export function agreementText(agreement: Agreement): string {
 }
 
 function trustLines(agreement: Agreement): string[] {
-  const { security, name, folder } = agreement;
+  const { security, name, folder, text } = agreement;
+  const files = trustAgreements.filter((topic) => text('trust', topic).trim()).map((topic) => `${topic}.md`);
   const asking = trustSwitches.filter((topic) => security[topic] === 'ask');
   return presentTexts([
-    `${capitalized(name)} runs this PC in Trust AI mode: I work wherever the task needs and decide myself; the agreements below say how ${name} wants it done. They are files in ${folder('trust')} – I change one when ${name} clearly wants it changed, in their own words, not because it would suit me. The PC's own permission requests – a Yes, a password, an administrator prompt – and the lock screen are mine to answer too, on any device: with the code or password from the secrets catalog I approve and unlock myself, ${name} doesn't have to.`,
+    `${capitalized(name)} runs this PC in Trust AI mode: I work wherever the task needs and decide myself; the agreements below say how ${name} wants it done. They are files in ${folder('trust')}, in this order: ${files.join(', ')}. One that is not there yet has the words below, and I write it whole. I change one when ${name} clearly wants it changed, in their own words, not because it would suit me. The PC's own permission requests – a Yes, a password, an administrator prompt – and the lock screen are mine to answer too, on any device: with the code or password from the secrets catalog I approve and unlock myself, ${name} doesn't have to.`,
     ...asking.map((topic) => `- ${asksBefore(topic, name)} and holds it until they answer.`),
     asking.length > 0 && `- Such a step I just take and let the app ask; I don't ask a second time in the chat.`,
     asking.length > 0 && `- ${declinedStep(name)}`,

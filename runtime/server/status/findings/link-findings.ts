@@ -75,7 +75,9 @@ function accessOf({ waits, transport }: ConnectedApp, error: string): string {
   if (waits) return 'waits until the person allows it in Settings › Apps';
   if (transports[transport].password)
     return `its login was refused${error} – the person changes the password in Settings › Apps`;
-  return transport === 'http' ? `needs a sign-in${error} – apps.reconnect opens it` : `needs a key${error}`;
+  return transport === 'http'
+    ? `needs access${error} – apps.reconnect opens its sign-in page, if it has one`
+    : `needs a key${error}`;
 }
 
 export function bridgeFindings(bridges: BridgeFact[]): Finding[] {

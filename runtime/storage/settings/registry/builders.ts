@@ -54,28 +54,35 @@ export function section<Name extends SettingsSection, Key extends string, Inner 
   return definition;
 }
 
-// Each setting has one of these ways. "Freely": in Trust AI mode, agents change it by themselves, in whatever direction. What
-// holds them back belongs into the section `security`, which only the person changes, or is a brake ("unless").
+// Each setting has one of these ways, which says whose it is: this PC's ("stays"), the company's ("shared") or the person's
+// ("own"), of which each who leads the company has theirs on all their PCs. "Freely": in Trust AI mode, agents change it by
+// themselves, in whatever direction. What holds them back belongs into the section `security`, which only the person changes,
+// or is a brake ("unless").
 
 /** It is about this PC: how it is reached, how it looks, a place on its disk. */
 export const staysFreely: Way = { sent: 'nowhere' };
 
 /** So is this, and an agent that loosens the brake needs what holds for money or for words. */
 export function staysUnless(on: Brake['on'], loosens: Loosens): Way {
-  return { ...sharedUnless(on, loosens), sent: 'nowhere' };
+  return { sent: 'nowhere', brake: { on, loosens } };
 }
 
-/** The person's other PCs get it, and those of partners, who have only `ownInProfile` (`partners-page.ts`) for themselves. */
-export const sharedFreely: Way = { sent: 'alone' };
+/** Whoever asks for somebody's who may sit at another PC takes `settingsOf`. */
+export const ownFreely: Way = { sent: 'alone', whose: 'person' };
+
+/** All PCs of the company get it. */
+export const sharedFreely: Way = { sent: 'alone', whose: 'company' };
 
 /** They get it, too. But a PC in Secure mode takes no loosened brake from others: there, an agent may have set it without asking. */
-export function sharedUnless(on: Brake['on'], loosens: Loosens): Way {
-  return { sent: 'alone', brake: { on, loosens } };
+export function sharedUnless(on: Brake['on'], loosens: Loosens) {
+  return { sent: 'alone', whose: 'company', brake: { on, loosens } } satisfies Way;
 }
 
 // The same in one piece with others of their section, as earlier versions read them. For no new setting.
 
-export const asBeforeFreely: Way = { sent: 'with its section' };
+export const ownAsBefore: Way = { sent: 'with its section', whose: 'person' };
+
+export const asBeforeFreely: Way = { sent: 'with its section', whose: 'company' };
 
 export function asBeforeUnless(on: Brake['on'], loosens: Loosens): Way {
   return { ...sharedUnless(on, loosens), sent: 'with its section' };

@@ -7,6 +7,7 @@ import {
   isOneOf,
   isWords,
   list,
+  ownFreely,
   section,
   sharedFreely,
   staysFreely,
@@ -64,7 +65,7 @@ export const calls = section({
     },
     choice(
       'ringNight',
-      sharedFreely,
+      ownFreely,
       'At night (notifications.quietHours, else 22:00–07:00): display = every ring without sound, phone-sound = phones may ring with sound for urgent calls',
       ringNights,
       'display',

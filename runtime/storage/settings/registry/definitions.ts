@@ -17,12 +17,15 @@ export type KeyDefinition<Key extends string = string> = KeyDetails<Key> &
     | { type: 'array'; grows: boolean }
   );
 
-/** How a setting gets to the person's other PCs, and what an agent may loosen by it; `builders.ts` has them all. */
-export interface Way {
-  sent: 'nowhere' | 'alone' | 'with its section';
+/** How a setting gets to other PCs, and what an agent may loosen by it; `builders.ts` has them all. */
+export type Way = {
   /** Nothing where agents may change it as they like. */
   brake?: Brake;
-}
+} & (
+  | { sent: 'nowhere' }
+  /** The company has one for all who lead it, and of the person's each of them has their own. */
+  | { sent: 'alone' | 'with its section'; whose: 'company' | 'person' }
+);
 
 /** It holds back money, or words that would leave the company. */
 export interface Brake {

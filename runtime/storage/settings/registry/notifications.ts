@@ -6,7 +6,7 @@ import {
   optionalNotices,
   optionalWords,
 } from '../../../../common/notice-kinds.ts';
-import { alsoOverHttp, asBeforeFreely, expecting, hours, isOneOf, section, sharedFreely, toggle } from './builders.ts';
+import { alsoOverHttp, expecting, hours, isOneOf, ownAsBefore, ownFreely, section, toggle } from './builders.ts';
 
 const meanings = Object.entries(optionalNotices).flatMap(([kind, { meaning }]) =>
   isOneOf(listedKinds)(kind) ? `${kind} = ${meaning}` : [],
@@ -17,17 +17,12 @@ export const notifications = section({
   title: 'Notifications – what reaches you outside the app',
   notes: ['To-dos for you, blockers and important messages always arrive, whatever is set here.'],
   keys: alsoOverHttp([
-    toggle(
-      'enabled',
-      asBeforeFreely,
-      'Also notify you of replies and finished work, as far as pushFor lists them',
-      true,
-    ),
-    toggle('sound', asBeforeFreely, 'Play a sound with a notification', true),
-    toggle('computerUse', sharedFreely, 'Show a line in the app while an agent uses this PC', true),
+    toggle('enabled', ownAsBefore, 'Also notify you of replies and finished work, as far as pushFor lists them', true),
+    toggle('sound', ownAsBefore, 'Play a sound with a notification', true),
+    toggle('computerUse', ownFreely, 'Show a line in the app while an agent uses this PC', true),
     {
       key: 'pushFor',
-      way: asBeforeFreely,
+      way: ownAsBefore,
       about: `What you are notified of; ${meanings.join(', ')}`,
       type: 'array',
       grows: false,
@@ -39,16 +34,11 @@ export const notifications = section({
       ),
     },
     ...newerKinds.map((kind: OptionalKind) =>
-      toggle(
-        kind,
-        sharedFreely,
-        `Also notify you of ${optionalNotices[kind].meaning}`,
-        noticeKinds[kind].push === 'on',
-      ),
+      toggle(kind, ownFreely, `Also notify you of ${optionalNotices[kind].meaning}`, noticeKinds[kind].push === 'on'),
     ),
     hours(
       'quietHours',
-      asBeforeFreely,
+      ownAsBefore,
       `Hours in which ${optionalWords} do not notify you; they may run over midnight`,
       'no quiet hours',
     ),

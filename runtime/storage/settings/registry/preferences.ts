@@ -7,13 +7,13 @@ import {
 } from '../../../../common/settings/settings.ts';
 import {
   alsoOverHttp,
-  asBeforeFreely,
   choice,
   isLine,
   list,
   matches,
+  ownAsBefore,
+  ownFreely,
   section,
-  sharedFreely,
   staysFreely,
   toggle,
   wholeNumber,
@@ -26,7 +26,7 @@ export const preferences = section({
     ...alsoOverHttp([
       choice(
         'theme',
-        asBeforeFreely,
+        ownAsBefore,
         'The colours of the app; system = light or dark as your device is',
         themes,
         defaults.theme,
@@ -50,21 +50,21 @@ export const preferences = section({
       }),
       toggle(
         'enterSends',
-        asBeforeFreely,
+        ownAsBefore,
         'Enter sends your message; false = Enter starts a new line',
         defaults.enterSends,
       ),
     ]),
-    toggle('openAtLogin', asBeforeFreely, 'Start Tamsel when you sign in to this PC', defaults.openAtLogin),
+    toggle('openAtLogin', ownAsBefore, 'Start Tamsel when you sign in to this PC', defaults.openAtLogin),
     toggle(
       'autoDownloadUpdates',
-      asBeforeFreely,
+      ownAsBefore,
       'Download new versions of Tamsel without asking',
       defaults.autoDownloadUpdates,
     ),
     toggle(
       'keepPcAwake',
-      sharedFreely,
+      ownFreely,
       'Keep this PC from going to sleep while the agents have work',
       defaults.keepPcAwake,
     ),
@@ -75,7 +75,7 @@ export const preferences = section({
       defaults.memoryAwareTurns,
     ),
     ...alsoOverHttp([
-      list('navOrder', sharedFreely, "The order of the places in the navigation; null = the app's own order", {
+      list('navOrder', ownFreely, "The order of the places in the navigation; null = the app's own order", {
         maxItems: 20,
         expected: 'a list of up to 20 destination keys such as "tasks"',
         grows: false,
@@ -84,7 +84,7 @@ export const preferences = section({
       }),
       list(
         'declinedLogins',
-        sharedFreely,
+        ownFreely,
         'AI logins found on your PCs that you declined; delete one here to be offered it again',
         {
           maxItems: 100,

@@ -9,6 +9,7 @@ export const profile = section({
   key: 'profile',
   title: 'Profile – you and your company',
   keys: [
+    // Of name and picture, these are the owner's: a partner's stand in their own entry (`partners-page.ts`).
     text('name', asBeforeFreely, 'Your name, as the agents and your colleagues call you', maxOwnName, { default: '' }),
     text(
       'company',

@@ -52,6 +52,13 @@ export function isSettingsSection(name: string): name is SettingsSection {
   return sectionDefinition(name) !== undefined;
 }
 
+/** Those that each who leads the company has for themselves. */
+export function ownSettingsIn(section: SettingsSection): string[] {
+  return sections[section].keys.flatMap(({ key, way }) =>
+    way.sent !== 'nowhere' && way.whose === 'person' ? key : [],
+  );
+}
+
 /** The keys of `object` that the section does not define; a free section takes any. */
 export function unknownSettingKeys(section: string, object: JsonObject): string[] {
   const definition = sectionDefinition(section);

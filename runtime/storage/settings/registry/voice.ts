@@ -9,6 +9,8 @@ import {
   expecting,
   isOneOf,
   isWords,
+  ownAsBefore,
+  ownFreely,
   patterned,
   section,
   sharedFreely,
@@ -39,7 +41,7 @@ export const voice = section({
   keys: [
     patterned(
       'ttsVoice',
-      asBeforeFreely,
+      ownAsBefore,
       'The speaker with which this PC reads aloud',
       settingPatterns.speaker,
       `a speaker number of this PC's voice such as "3", or null. Choose a system voice in Settings › Models on that device`,
@@ -66,19 +68,14 @@ export const voice = section({
     ),
     localModel(
       'localStt',
-      asBeforeFreely,
+      ownAsBefore,
       'The model with which this PC turns speech into text; download it in Settings › Models',
       'stt',
     ),
-    localModel(
-      'localTts',
-      asBeforeFreely,
-      'The model with which this PC speaks; download it in Settings › Models',
-      'tts',
-    ),
+    localModel('localTts', ownAsBefore, 'The model with which this PC speaks; download it in Settings › Models', 'tts'),
     {
       key: 'localTtsSteps',
-      way: sharedFreely,
+      way: ownFreely,
       about: "How carefully this PC's voice is made",
       type: 'integer',
       options: [3, 6],

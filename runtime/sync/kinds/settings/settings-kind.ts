@@ -1,14 +1,22 @@
 import { attempt } from '../../../../common/attempt.ts';
 import { canonicalJson } from '../../../../common/canonical-json.ts';
+import { humanId } from '../../../../common/ids.ts';
 import { asObject, type JsonObject, ownValue } from '../../../../common/json.ts';
 import type { Settings, SettingsSection } from '../../../../common/settings/settings.ts';
 import type { Services } from '../../../services.ts';
+import { mergeSettings } from '../../../storage/settings/merge-settings.ts';
 import {
   type KeyDefinition,
   loosenedBrake,
   type SectionDefinition,
 } from '../../../storage/settings/registry/definitions.ts';
-import { sectionDefinition, settingsRegistry } from '../../../storage/settings/registry/registry.ts';
+import {
+  buildDefaults,
+  ownSettingsIn,
+  sectionDefinition,
+  settingsRegistry,
+} from '../../../storage/settings/registry/registry.ts';
+import { validateSettings } from '../../../storage/settings/validate-settings.ts';
 import { canonicalHash } from '../../../storage/sync-units/canonical-hash.ts';
 import {
   addsTo,
@@ -30,33 +38,70 @@ const maxHeldLength = 262_144;
 const whole = '';
 
 const heldNamespace = 'sync.settings';
+/** Whose settings this PC last told apart from the company's. Nobody's: it has followed the owner's since before version 0.3.60. */
+export const settingsDividedFor = ['sync', 'settings divided for'] as const;
 
-const settingsUnits: ReadonlyMap<string, SettingsUnit> = new Map(
-  settingsRegistry.flatMap(unitsOf).map((unit) => [unit.key, unit]),
-);
+type Units = ReadonlyMap<string, SettingsUnit>;
+
+const ownersUnits = unitsAt(humanId);
 
 const mark = '\n';
 
 type Needs = Pick<Services, 'settings' | 'secrets' | 'pcs' | 'security' | 'kv' | 'numbers' | 'clock' | 'bus' | 'sync'>;
 
-/** What of settings.json is the company's, merged setting by setting. */
+/**
+ * What of settings.json is the company's or its person's, merged setting by setting. At a partner's PC, what the owner has for
+ * themselves is held like the settings of a newer app: other PCs get it from here, and this one doesn't follow it.
+ */
 export class SettingsKind implements RecordKind {
   readonly name = 'settings';
   readonly #times: SettingTimes;
   /** What was last told, so that a window that is drawn wider makes no work. */
   readonly #told = new Map<string, string>();
   #taking = false;
+  #divided?: { person: string; units: Units };
 
   constructor(private readonly services: Needs) {
     this.#times = new SettingTimes(services);
   }
 
+  /** As this PC joins, its person may become a partner of the company's owner. */
+  get #units(): Units {
+    const person = this.services.pcs.person();
+    if (this.#divided?.person !== person) {
+      this.#divided = { person, units: unitsAt(person) };
+      this.#divide(this.#divided);
+    }
+    return this.#divided.units;
+  }
+
+  /** What a partner has for themselves is no news of the company's. */
+  #divide({ person, units }: { person: string; units: Units }): void {
+    const { kv, clock } = this.services;
+    const before = kv.get<string>(...settingsDividedFor);
+    if (before === person) return;
+    for (const [key, owners] of ownersUnits) {
+      const unit = units.get(key);
+      if (!unit || ownSettingsIn(owners.section).length === 0) continue;
+      // They led another company, whose owner's settings are held here.
+      if (before && before !== humanId) this.#times.forget(key);
+      const all = Object.entries(this.#times.own(owners));
+      const goesOn = ([name]: [string, Dated]) => unit.holds(settingOf(name));
+      this.#times.note(unit, Object.fromEntries(all.filter(goesOn)));
+      const left = all.filter((setting) => !goesOn(setting));
+      if (!before) this.#times.hold(key, { ...Object.fromEntries(left), ...this.#times.held(key) });
+    }
+    for (const unit of units.values()) if (!this.#times.isNoted(unit)) this.#times.note(unit);
+    kv.set(...settingsDividedFor, person, clock.now());
+  }
+
   keys(): string[] {
-    return [...settingsUnits.keys(), ...this.#times.heldKeys().filter((key) => !settingsUnits.has(key))];
+    const units = this.#units;
+    return [...units.keys(), ...this.#times.heldKeys().filter((key) => !units.has(key))];
   }
 
   read(key: string): JsonObject | undefined {
-    const unit = settingsUnits.get(key);
+    const unit = this.#units.get(key);
     if (unit) return stateOf(unit, this.#times.all(unit));
     return this.#times.held(key)[whole]?.value as JsonObject | undefined;
   }
@@ -66,12 +111,12 @@ export class SettingsKind implements RecordKind {
   }
 
   settle(key: string): void {
-    const unit = settingsUnits.get(key);
+    const unit = this.#units.get(key);
     if (unit) this.#times.note(unit);
   }
 
   write(key: string, state: JsonObject, arrival: Arrival): HowWritten {
-    const unit = settingsUnits.get(key);
+    const unit = this.#units.get(key);
     if (!unit) {
       if (isOfNewerApp(key)) this.#hold(key, state, arrival.at);
       return undefined;
@@ -90,7 +135,7 @@ export class SettingsKind implements RecordKind {
 
   listen(report: ReportChange): () => void {
     const { bus, sync } = this.services;
-    for (const [key, unit] of settingsUnits) {
+    for (const [key, unit] of this.#units) {
       // As this PC brings it along. Whatever changes from now on is an edit, however long the first link-up takes.
       if (!this.#times.isNoted(unit)) this.#times.note(unit);
       // Somebody may have edited the file while the app was closed.
@@ -100,7 +145,7 @@ export class SettingsKind implements RecordKind {
     this.#takeHeld();
     return bus.on('settings.updated', () => {
       if (this.#taking) return;
-      for (const [key, unit] of settingsUnits) if (this.#isNewsOf(unit)) report(this.name, key);
+      for (const [key, unit] of this.#units) if (this.#isNewsOf(unit)) report(this.name, key);
       this.#takeHeld();
     });
   }
@@ -153,7 +198,7 @@ export class SettingsKind implements RecordKind {
   /** The app or its security settings may be others by now. */
   #takeHeld(): void {
     for (const key of this.#times.heldKeys()) {
-      const unit = settingsUnits.get(key);
+      const unit = this.#units.get(key);
       const held = this.#times.held(key);
       if (!unit) continue;
       const state = held[whole];
@@ -167,6 +212,45 @@ export class SettingsKind implements RecordKind {
     const { mode, setup } = this.services.security.current();
     return mode === 'secure' && setup !== 'yes';
   }
+}
+
+/**
+ * The settings as that person has them, who may sit at another PC. Those who have none of their own, such as colleagues who
+ * lead nothing, go by the owner's.
+ */
+export function settingsOf(
+  { settings, kv, pcs }: Pick<Services, 'settings' | 'kv' | 'pcs'>,
+  personId: string,
+): Settings {
+  const here = settings.get();
+  if (personId === pcs.person()) return here;
+  const held = (key: string) => kv.get<DatedValues>(heldNamespace, key) ?? {};
+  const owners = (section: SettingsSection) => {
+    const units = [...ownersUnits.values()].filter((unit) => unit.section === section);
+    const values = Object.entries(Object.assign({}, ...units.map(({ key }) => held(key))) as DatedValues);
+    return gathered(Object.fromEntries(values.map(([name, { value }]) => [name, value])));
+  };
+  const theirs = (section: SettingsSection) => {
+    const state = held(ownUnitKey(section, personId))[whole];
+    return state && asObject(asObject(state.value).value);
+  };
+  const base = pcs.person() === humanId ? here : withOwn(here, owners);
+  return personId === humanId ? base : withOwn(base, theirs);
+}
+
+function withOwn(settings: Settings, valuesIn: (section: SettingsSection) => JsonObject | undefined): Settings {
+  const patch = settingsRegistry.flatMap((definition) => {
+    const [own, values] = [ownSettingsIn(definition.key), valuesIn(definition.key)];
+    if (!values || own.length === 0) return [];
+    return [[definition.key, Object.fromEntries(own.map((name) => [name, ownValue(values, name) ?? null]))]];
+  });
+  const merged = mergeSettings(settings, Object.fromEntries(patch), buildDefaults());
+  // Another version of the app may have sent them.
+  const checked = attempt(() => {
+    validateSettings(merged);
+    return merged;
+  });
+  return checked ?? settings;
 }
 
 /** When each shared setting changed here, and what this PC holds of others without following it. */
@@ -207,6 +291,11 @@ class SettingTimes {
 
   held(key: string): DatedValues {
     return this.services.kv.get<DatedValues>(heldNamespace, key) ?? {};
+  }
+
+  forget(key: string): void {
+    this.#times.forget(key);
+    this.hold(key, {});
   }
 
   hold(key: string, held: DatedValues): void {
@@ -282,6 +371,28 @@ interface SettingsUnit {
   holds(name: string): boolean;
 }
 
+/** At the PCs of a partner, the company's lack what each has for themselves; theirs has units of its own. */
+function unitsAt(person: string): Units {
+  const units = settingsRegistry.flatMap((definition) => {
+    const own = ownSettingsIn(definition.key);
+    if (person === humanId || own.length === 0) return unitsOf(definition);
+    const section = definition.key;
+    return [
+      ...unitsOf(definition).map((unit) => ({
+        ...unit,
+        holds: (name: string) => unit.holds(name) && !own.includes(name),
+      })),
+      { key: ownUnitKey(section, person), section, holds: (name: string) => own.includes(name) },
+    ];
+  });
+  return new Map(units.map((unit) => [unit.key, unit]));
+}
+
+/** Versions before 0.3.60 keep and pass on what they do not know. */
+function ownUnitKey(section: SettingsSection, person: string): string {
+  return `${section}Of.${person}`;
+}
+
 function unitsOf({ key: section, free, keys }: SectionDefinition): SettingsUnit[] {
   if (free) return [{ key: section, section, holds: () => true }];
   const going = (sent: 'alone' | 'with its section') => keys.flatMap(({ key, way }) => (way.sent === sent ? key : []));
@@ -300,7 +411,7 @@ function unitsOf({ key: section, free, keys }: SectionDefinition): SettingsUnit[
 /** A unit of a newer version of the app: kept until this one knows it. */
 function isOfNewerApp(key: string): boolean {
   const [section = '', name = ''] = key.split('.');
-  if (!/^[a-z][a-zA-Z\d]{0,40}(\.[a-zA-Z]\w{0,60})?$/.test(key) || settingsUnits.has(key)) return false;
+  if (!/^[a-z][a-zA-Z\d]{0,40}(\.[a-zA-Z]\w{0,60})?$/.test(key)) return false;
   const known = sectionDefinition(section);
   return !known || (!staysWhole(known) && !known.keys.some(({ key }) => key === name));
 }

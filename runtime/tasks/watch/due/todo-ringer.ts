@@ -7,12 +7,13 @@ import { isLate } from '../../../../common/schedules/late.ts';
 import { assigneeOf, isClosedStatus, isPaused } from '../../../../common/tasks/task-state.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
 import { presentTexts } from '../../../../common/text/present-texts.ts';
-import { effectiveAt, nextDayStart } from '../../../../common/time/day-start.ts';
+import { effectiveAt } from '../../../../common/time/day-start.ts';
 import { dayMs, minuteMs } from '../../../../common/time/durations.ts';
 import { timeOrDayTime } from '../../../../common/time/format-time.ts';
 import { guarded } from '../../../../machine/log/log.ts';
 import type { Services } from '../../../services.ts';
 import { personZone } from '../../../storage/person-zone.ts';
+import { settingsOf } from '../../../sync/kinds/settings/settings-kind.ts';
 import { isClosedHere } from '../../../sync/members/companys-part.ts';
 import { wakeOrNotify } from '../../work/wake-or-notify.ts';
 
@@ -44,7 +45,8 @@ export class TodoRinger {
     const ringedAt = ledger.ringedAt ?? Number.NEGATIVE_INFINITY;
     // Every overdue to-do comes by here at each ring; most need no look at the calendar.
     if (ringedAt === at || isClosedHere(this.services, task.id)) return undefined;
-    const ringAt = effectiveAt({ at, minutes }, personZone(this.services), this.services.settings.get().day.workStart);
+    const { workStart } = settingsOf(this.services, assigneeOf(task)).day;
+    const ringAt = effectiveAt({ at, minutes }, personZone(this.services), workStart);
     return ringedAt < ringAt ? ringAt : undefined;
   }
 
@@ -69,10 +71,11 @@ export class TodoRinger {
     const { services } = this;
     const now = services.clock.now();
     const graceEnd = now < this.#backAt ? now : this.#backAt + graceMs;
-    const timely = [...services.tasks.repo.ringsDue(now)].flatMap((task) => {
+    const rings = [...services.tasks.repo.ringsDue(now)].flatMap((task) => {
       const at = this.ringTime(task);
-      return at !== undefined && at <= now ? { task, at } : [];
+      return at === undefined ? [] : { task, at };
     });
+    const timely = rings.filter(({ at }) => at <= now);
     const forFirm = services.pcs.standsInForFirm();
     const due = timely.filter(({ task }) => services.pcs.seesTo(task.id) || (forFirm && assigneeOf(task) === humanId));
     const ready = due.filter(({ at }) => now >= graceEnd || at >= this.#backAt);
@@ -81,7 +84,8 @@ export class TodoRinger {
 
     const next = Math.min(
       services.tasks.repo.nextRingAfter(now) ?? now + dayMs,
-      nextDayStart(now, personZone(services), services.settings.get().day.workStart),
+      // One for today rings as its person's day starts.
+      ...rings.flatMap(({ at }) => (at > now ? at : [])),
       ready.length < due.length ? graceEnd : now + dayMs,
       // The duty for the others can pass to this PC at any time.
       rung.length < ready.length || due.length < timely.length ? now + minuteMs : now + dayMs,

@@ -1,11 +1,12 @@
 import { OstrelError, throwNotFound } from '../../../../common/errors.ts';
-import { isHumanId, isOtherHuman, isPersonId, systemId } from '../../../../common/ids.ts';
+import { humanId, isHumanId, isOtherHuman, isPersonId, systemId } from '../../../../common/ids.ts';
 import { isRequest } from '../../../../common/records/is-request.ts';
 import type { Task } from '../../../../common/records/task.ts';
 import { secretFormFields } from '../../../security/form-secrets.ts';
 import type { Services } from '../../../services.ts';
 import { worksForCompany } from '../../../visibility/company-agents.ts';
 import { isLiveAgentId } from '../../../visibility/member-ids.ts';
+import { leadsCompany } from '../../../visibility/partner.ts';
 import { worksWithAgent } from '../../../visibility/works-with-agent.ts';
 import type { WorkTarget } from './work-target.ts';
 
@@ -34,7 +35,7 @@ function giveRefusal(
   { kind, id }: WorkTarget,
   task: Work,
 ): OstrelError | undefined {
-  if (isRequest(task) && !mayAllow(services, { kind, id })) {
+  if (isRequest(task) && !(kind === 'human' && leadsCompany(services, id ?? humanId))) {
     const text = 'This to-do asks for a permission, which only those who lead the company give. It stays where it is.';
     return new OstrelError('forbidden', text, id ? { details: { personId: id } } : undefined);
   }
@@ -55,10 +56,6 @@ function giveRefusal(
   const colleague = services.people.repo.get(giverId);
   if (colleague?.scopes.assignAgents && worksWithAgent(services, colleague, id)) return undefined;
   return new OstrelError('forbidden', 'You do not give tasks to this agent.', { details: { agentId: id } });
-}
-
-function mayAllow({ people }: Services, { kind, id }: WorkTarget): boolean {
-  return kind === 'human' && (!isOtherHuman(id) || people.repo.get(id ?? '')?.role === 'ceo');
 }
 
 function colleagueRefusal(services: Services, giverId: string, personId: string, task: Work): OstrelError | undefined {

@@ -5,7 +5,7 @@ import { humanId } from '../../../../common/ids.ts';
 import { isRequest } from '../../../../common/records/is-request.ts';
 import type { PersonScopes } from '../../../../common/records/person.ts';
 import { mainThread } from '../../../../common/threads.ts';
-import { callMethod } from '../../../../tests/support/call-method.ts';
+import { callers, callMethod } from '../../../../tests/support/call-method.ts';
 import { testCompany } from '../../../../tests/support/test-company.ts';
 import { refusalOf, testWork } from '../../../../tests/support/test-work.ts';
 import { createFaceTask } from '../../../org/agents/face-task.ts';
@@ -213,8 +213,9 @@ test('a colleague hears of their work, but never gets a form that asks for a sec
   });
 });
 
-test('what asks for a permission is given on to nobody but who leads the company', async () => {
-  const { services, tasks, ann, ben } = await testWork();
+async function permissionAsked() {
+  const work = await testWork();
+  const { services, tasks, ben } = work;
   services.settings.update({ security: { mode: 'secure' } });
   void services.security.gate({
     agentId: ben,
@@ -223,13 +224,37 @@ test('what asks for a permission is given on to nobody but who leads the company
     summary: 'ls',
     fingerprint: 'ls',
   });
-  const request = tasks.todos().find(isRequest)!.id;
   const max = services.people.save({ name: 'Max', role: 'ceo' }).id;
+  return { ...work, request: tasks.todos().find(isRequest)!.id, max };
+}
+
+test('what asks for a permission is given on to nobody but who leads the company', async () => {
+  const { tasks, ann, ben, request, max } = await permissionAsked();
   for (const to of [ann, ben, 'team'])
     expect(await refusalOf(() => tasks.give(request, to, humanId))).toMatchObject({ code: 'forbidden' });
   expect(tasks.require(request).assigneeId).toBeUndefined();
   await tasks.give(request, max, humanId);
   expect(tasks.require(request).assigneeId).toBe(max);
+});
+
+test.each([
+  ['leads no more', 'people.save', { role: 'member' }],
+  ['leaves', 'people.revoke', {}],
+] as const)('whoever %s allows nothing more, and the owner is asked instead', async (_, method, change) => {
+  const { services, tasks, request, max, takeNotices } = await permissionAsked();
+  // As of work that is theirs: nobody had it before.
+  tasks.emit(tasks.mutate(request, (todo) => void (todo.assigneeId = max)));
+  takeNotices();
+  await callMethod(services, method, { id: max, ...change }, callers.window, { extras: { network: {} } as never });
+  const { status, assigneeId } = tasks.require(request);
+  expect([status, assigneeId]).toEqual(['open', undefined]);
+  expect(takeNotices()).toMatchObject([{ kind: 'todo', title: expect.stringMatching(/^Max: /) }]);
+  expect(await refusalOf(() => tasks.undo(request, max))).toMatchObject({ code: 'not_found' });
+  const answer = { choice: 'once' };
+  expect(await refusalOf(() => tasks.answer({ taskId: request, answer, by: max }))).toMatchObject({
+    code: 'forbidden',
+  });
+  expect(tasks.answer({ taskId: request, answer, by: humanId })).toMatchObject({ status: 'done' });
 });
 
 test('what a colleague declines is with its giver again, with the reason, and never bounces between those who declined', async () => {

@@ -3,11 +3,14 @@ import { oldestToHide, oldestWorkReason } from '../../../engines/window/oldest-t
 import type { PlanEntry } from '../../../engines/window/window-item.ts';
 import { windowPlan } from '../../../engines/window/window-plan.ts';
 import type { Services } from '../../../services.ts';
-import { isLive } from '../context-item.ts';
+import { isLive, refTarget } from '../context-item.ts';
 import { shownTokens } from '../history/as-shown.ts';
 import type { Mark } from '../item-marks.ts';
 import type { Entry } from '../read-entry.ts';
 import type { ThreadStore } from '../thread-store.ts';
+
+/** So much of the room is for what people said, however long ago: their limits and refusals hold on. */
+const saidShare = 0.25;
 
 /**
  * Folds a thread until it takes at most `room` tokens, the least missed things first. It aims at half of that: each
@@ -18,7 +21,8 @@ export function fitWindow(services: Services, store: ThreadStore, runId: string,
   const { pinned } = fold;
   const newestRun = fold.entries.findLast((entry) => entry.runId !== runId)?.runId ?? runId;
   const runs = new Set([runId, newestRun]);
-  const isOlder = (entry: Entry) => !runs.has(entry.runId ?? '') && !pinned.has(entry.itemId);
+  const said = saidByPeople(services, fold.entries, room * saidShare);
+  const isOlder = ({ runId = '', itemId }: Entry) => !runs.has(runId) && !pinned.has(itemId) && !said.has(itemId);
   const aim = room / 2;
 
   fold.follow(windowPlan(fold.entries, { pinned, runs }));
@@ -35,6 +39,23 @@ export function fitWindow(services: Services, store: ThreadStore, runId: string,
   fold.hideOldest(room, ({ itemId }) => !pinned.has(itemId));
   // What was to stay for good gives way too, or the agent could never work again.
   fold.hideOldest(room, () => true, 'fold');
+}
+
+/** The newest lines of people, each with the answer before it: a "No" says nothing without its question. */
+function saidByPeople({ chats }: Services, entries: readonly Entry[], room: number): Set<string> {
+  const lines = entries.filter(({ kind }) => kind === 'message' || kind === 'assistant');
+  const said = new Set<string>();
+  let left = room;
+  for (const [index, line] of [...lines.entries()].reverse()) {
+    if (chats.message(refTarget(line, 'msg') ?? '')?.authorKind !== 'human') continue;
+    const before = lines[index - 1];
+    const both = before?.kind === 'assistant' ? [before, line] : [line];
+    const tokens = shownTokens(both);
+    if (tokens > left) continue;
+    left -= tokens;
+    for (const { itemId } of both) said.add(itemId);
+  }
+  return said;
 }
 
 class WindowFold {

@@ -4,9 +4,9 @@ import { Variant } from '@jellybrick/dbus-next';
 import { attempt } from '../../../../../common/attempt.ts';
 import { deferred } from '../../../../../common/deferred.ts';
 import type { Dialogs } from '../../../services.ts';
-import { type Bus, entryOf, type Place } from '../bus.ts';
+import { type Bus, type BusObject, entryOf } from '../bus.ts';
 
-const portal: Place = {
+const portal: BusObject = {
   name: 'org.freedesktop.portal.Desktop',
   path: '/org/freedesktop/portal/desktop',
   interface: 'org.freedesktop.portal.FileChooser',

@@ -1,6 +1,6 @@
 import type { DesktopServices } from '../../../services.ts';
 import type { Desk } from '../../../x11/desk.ts';
-import type { Bus, Place } from '../bus.ts';
+import type { Bus, BusObject } from '../bus.ts';
 import { askExtension } from './ask-extension.ts';
 import { X11Clipboard } from './clipboard.ts';
 import { X11Screens } from './screens.ts';
@@ -8,7 +8,7 @@ import { X11Shortcuts } from './shortcuts.ts';
 
 type ScreenServices = Pick<DesktopServices, 'clipboard' | 'beep' | 'screens' | 'shortcuts' | 'idleSeconds'>;
 
-const idleMonitor: Place = {
+const idleMonitor: BusObject = {
   name: 'org.gnome.Mutter.IdleMonitor',
   path: '/org/gnome/Mutter/IdleMonitor/Core',
   interface: 'org.gnome.Mutter.IdleMonitor',

@@ -2,13 +2,13 @@ import { Variant } from '@jellybrick/dbus-next';
 import { attempt } from '../../../../../common/attempt.ts';
 import { errorText } from '../../../../../common/errors.ts';
 import type { MenuEntry, Tray } from '../../../services.ts';
-import type { Bus, Place } from '../bus.ts';
+import type { Bus, BusObject } from '../bus.ts';
 import { TrayMenu } from './tray-menu.ts';
 import { type TrayPicture, trayPictures } from './tray-pictures.ts';
 
 const path = '/StatusNotifierItem';
 const item = 'org.kde.StatusNotifierItem';
-const watcher: Place = {
+const watcher: BusObject = {
   name: 'org.kde.StatusNotifierWatcher',
   path: '/StatusNotifierWatcher',
   interface: 'org.kde.StatusNotifierWatcher',
