@@ -68,7 +68,8 @@ export interface RuntimeEvents {
   'person.upserted': Person;
   'person.removed': { id: string };
   'people.piles': Record<never, never>;
-  'person.notice': Notice & { personId: string };
+  /** `silent`: so they have chosen. A member's choice is known on their own PC alone. */
+  'person.notice': Notice & { personId: string; silent?: true };
 
   // Chats
   'conversation.upserted': ChatSummary;

@@ -12,6 +12,6 @@ export interface ModelPolicy {
   costMode?: CostMode;
   prefer?: string[];
   avoid?: string[];
-  /** Who set the pin, and when; `self`: the agent did. */
+  /** Who set the pin or took it away, and when; `self`: the agent did. */
   pinBy?: { name: string; at: number; self?: boolean };
 }

@@ -29,7 +29,7 @@ export interface Attachment {
   original?: string;
 }
 
-/** As the store has it. Of what a sender says of it beside, `readAttachments` takes the name and the length alone. */
+/** As the store has it. What a sender may say of it beside is for `readAttachments`. */
 export function attachmentOf({ id, name, mime, size, width, height, durationMs }: StoredFile): Attachment {
   return eachField({ fileId: id, name, mime, size, width, height, durationMs, original: undefined });
 }

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { Method } from '../../common/methods/methods.ts';
-import { hourMs } from '../../common/time/durations.ts';
+import { dayMs, hourMs } from '../../common/time/durations.ts';
 import { callMethod } from '../../tests/support/call-method.ts';
 import { addColleague } from '../../tests/support/colleague.ts';
 import { danasCompany } from '../../tests/support/test-company.ts';
@@ -41,9 +41,13 @@ test('what a colleague brought to another PC of the company counts here, too', a
   const create = () => callMethod(services, 'tasks.create', { title: 'Buy', to: 'me' }, scope);
   makeRoom(services, id, 'tasks', -198);
   await create();
-  // After weeks off, this PC gets all that came there meanwhile.
-  for (let task = 0; task < 1000; task++) countBrought(services, 'tasks', { created_by: id });
+  const now = services.clock.now();
+  countBrought(services, 'tasks', { created_by: id }, now);
   await expect(create()).rejects.toThrow('more than the company takes from one person in a day');
-  services.clock.advance(hourMs);
-  await create();
+
+  // The owner took in a pile there, and this PC was off for weeks.
+  for (let i = 0; i < 500; i++) countBrought(services, 'tasks', { created_by: id }, now);
+  services.clock.advance(dayMs);
+  for (let i = 0; i < 500; i++) countBrought(services, 'tasks', { created_by: id }, now);
+  expect(await create()).toHaveProperty('id');
 });

@@ -10,6 +10,7 @@ import type { Services } from '../services.ts';
 import { colleagueChatAccess } from './chat-access.ts';
 import { chatTitleOf } from './chat-title-of.ts';
 import { idForColleague } from './ids-for-colleague.ts';
+import { withoutQuote } from './quoted-lines.ts';
 import { colleagueCanSeeTask } from './readable-tasks.ts';
 import { inForm, toAll, toldTo } from './told.ts';
 
@@ -53,8 +54,10 @@ const taskTells = {
 export function taskForColleague<Shown extends Task & Partial<TaskView>>(
   services: Needs,
   personId: string,
-  task: Shown,
+  stored: Shown,
 ): Shown {
+  // Two PCs may have brought them and the task together.
+  const task = withoutQuote(services, stored, [personId]);
   const view = (id: string) => idForColleague(personId, id);
   const { assignedBy, waitingOn, origin, steps, conversationTitle } = task;
   return toldTo<'colleague', Task & Partial<TaskView>, typeof taskTells>('colleague', task, taskTells, {

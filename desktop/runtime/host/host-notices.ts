@@ -28,7 +28,7 @@ const soundPauseMs = 3_000;
 const clickWithinMs = 9 * minuteMs;
 const maxShown = 20;
 
-/** The system's notices for the person, who hears only a beep while looking at the app. */
+/** The system's notices for the person, who hears only a sound while looking at the app. */
 export class HostNotices {
   #shown: { tag?: string; close(): void }[] = [];
   #soundAt = Number.NEGATIVE_INFINITY;
@@ -42,8 +42,11 @@ export class HostNotices {
     about: JsonObject,
   ): Promise<{ clicked: boolean }> {
     const { services, window, timers = unrefTimers } = this.parts;
+    const isHere = window.isPersonHere();
+    // The page has a chime of its own for what is due.
+    if (isHere && about.due === true) return { clicked: false };
     const sounds = !notice.silent && this.#takeSound();
-    if (window.isPersonHere()) {
+    if (isHere) {
       if (sounds) services.beep();
       return { clicked: false };
     }

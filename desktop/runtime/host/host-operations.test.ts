@@ -87,6 +87,10 @@ test('a notice sounds at most every three seconds, and its click opens what it i
   window.seen = true;
   expect(await ask('notify', { title: 'Five' })).toEqual({ clicked: false });
   expect([notices.length, happened.at(-1)]).toEqual([4, ['beep', undefined]]);
+  clock.advance(3_000);
+  const before = happened.length;
+  await ask('notify', { title: 'The page chimes', due: true });
+  expect([notices.length, happened.length]).toEqual([4, before]);
 });
 
 test('the PC may sleep again once every wish is taken back, or its runtime is gone', async () => {

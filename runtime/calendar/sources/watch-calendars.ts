@@ -13,8 +13,7 @@ export function watchCalendars({
   bus,
   db,
   kv,
-  pcs,
-}: Pick<Services, 'calendarSources' | 'bus' | 'db' | 'kv' | 'pcs'>): ConnectionWatch {
+}: Pick<Services, 'calendarSources' | 'bus' | 'db' | 'kv'>): ConnectionWatch {
   const sources = new CalendarSourceRepo(db, kv);
   return {
     follow: (changed) => bus.on('calendar.sources', changed),
@@ -25,7 +24,7 @@ export function watchCalendars({
         id: source.id,
         name: source.label,
         state: states[source.status],
-        work: () => workOf(source, pcs.own().length > 0 ? ` on ${pcs.nameOf()}` : ''),
+        work: () => workOf(source),
       })),
   };
 }
@@ -38,10 +37,9 @@ const remedies = {
   link: `If its link is another one now, remove it in ${place}, and add it with the new one.`,
 };
 
-/** Each PC has connections of its own. */
-function workOf({ kind, label, status, error, ownerId }: CalendarSource, pc: string) {
+function workOf({ kind, label, status, error, ownerId }: CalendarSource) {
   const remedy = status === 'reconnect' ? `Press "Connect again" in ${place}.` : remedies[calendarKindFacts(kind).by];
   const title = `Connect the calendar ${label} again`;
-  const todo = personTodo({ title, why: error, remedy: `What it shows${pc} may be old. ${remedy}` });
+  const todo = personTodo({ title, why: error, remedy: `What it shows may be old. ${remedy}` });
   return isPersonId(ownerId) ? { ...todo, assigneeId: ownerId } : todo;
 }

@@ -130,6 +130,9 @@ test('a new call with an agent and a colleague rings at her PC, where she joins 
   await company.settle();
   // Her ring would last for some time yet.
   expect([people(callId), ringsAt(anns)]).toEqual([[], [['running', undefined, undefined]]]);
+  await callMethod(home.services, 'calls.invite', { callId, people: [ann] });
+  await company.settle();
+  expect([people(callId), ringsAt(anns)[0]?.[0]]).toEqual([['ringing'], 'ringing']);
   await callMethod(home.services, 'calls.end', { callId });
   await company.settle();
   expect((await call([ann, mara])).conversationId).toBe(conversationId);

@@ -262,11 +262,17 @@ test.each(['dropped', 'done'] as const)(
   },
 );
 
-test('a payment problem is no to-do that promises a daily try', async () => {
-  const { services, accounts, plan } = await signedOutPlan();
-  accounts.setHold(plan.id, { reason: 'billing', since: 1 });
-  const [todo] = services.tasks.repo.list({ status: ['open'], search: 'Payment problem' });
-  expect(todo?.notes).toMatch(/closes itself once it works again\.$/);
+test('a payment problem is no to-do that promises a daily try, and names the PC where there are several', async () => {
+  for (const [others, ending] of [
+    [[], /closes itself once it works again\.$/],
+    [[testDevice('tower', { pairedAt: 1 })], /works again\. This is about \S+\.$/],
+  ] as const) {
+    const { services, accounts, plan } = await signedOutPlan();
+    for (const pc of others) services.pcs.store.upsert(pc);
+    accounts.setHold(plan.id, { reason: 'billing', since: 1 });
+    const [todo] = services.tasks.repo.list({ status: ['open'], search: 'Payment problem' });
+    expect(todo?.notes).toMatch(ending);
+  }
 });
 
 test('a login that lapsed here is no work for an agent on another PC', async () => {

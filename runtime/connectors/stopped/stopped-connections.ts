@@ -12,7 +12,7 @@ import type { FinishInput } from '../../tasks/work/changes/finish-task.ts';
 import { titleAndId } from '../../tasks/work/texts.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { memberDisplayName } from '../../visibility/member-names.ts';
-import type { Connection, ConnectionKind, ConnectionWatch } from './connection-watch.ts';
+import type { Connection, ConnectionKind, ConnectionWatch, ConnectionWork } from './connection-watch.ts';
 
 const namespace = 'connections';
 const lastTryKey = 'last-try';
@@ -132,14 +132,15 @@ export class StoppedConnections {
     const times = (known.times ?? []).filter((at) => now - at < dayMs);
     const wanted = work({ tries: times.length, inVain: inVain === true });
     const assigneeId = wanted.assigneeId ?? pcs.person();
-    // Another of the person's PCs may have told of the same mailbox.
     const about = `connection:${kind}:${id}:`;
     const twin = tasks.repo
       .openAbout(about, systemId)
       .find((task) => task.assigneeKind !== 'human' || [assigneeId, pcs.person()].includes(assigneeOf(task)));
     if (!twin && !known.worked) return;
     const clientId = `${about}${now}:${times.length}`;
-    const { id: taskId } = twin ?? tasks.create({ ...wanted, assigneeId, origin, createdBy: systemId }, { clientId });
+    const notes = namingPc(wanted, pcs);
+    const { id: taskId } =
+      twin ?? tasks.create({ ...wanted, notes, assigneeId, origin, createdBy: systemId }, { clientId });
     this.#keep(kind, id, { ...known, taskId, times: [...times, now], inVain: inVain || undefined });
   }
 
@@ -161,6 +162,12 @@ export class StoppedConnections {
     const next = dropUndefined(known);
     if (!isDeepStrictEqual(next, this.#known(kind, id))) kv.set(namespace, `${kind}:${id}`, next, clock.now());
   }
+}
+
+/** Each of the person's PCs tells of its own connection, and all show what it told. */
+function namingPc({ notes = '' }: ConnectionWork, pcs: Services['pcs']): string {
+  const pc = pcs.own().length > 0 ? (pcs.nameOf() ?? '') : '';
+  return notes.includes(pc) ? notes : `${notes} This is about ${pc}.`;
 }
 
 /** For an agent that met the stop: it need not ask the person once more, and its work can go on by itself. */

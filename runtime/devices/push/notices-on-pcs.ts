@@ -27,7 +27,8 @@ export function tellOtherPcs({ notifications, devices, pcs, bus, log }: Needs): 
     notifications.addOtherPcs((notice) => {
       for (const pc of pcs.of(pcs.person())) void tell(pc, notice);
     }),
-    bus.on('person.notice', ({ personId, ...notice }) => {
+    // Each of their PCs decides for itself whether it sounds.
+    bus.on('person.notice', ({ personId, silent: _, ...notice }) => {
       for (const pc of pcs.of(personId)) void tell(pc, notice);
     }),
   ];

@@ -23,7 +23,9 @@ test('an account is checked by its listing', async () => {
     { code: 'unavailable', message },
   ]);
   const own = { provider: 'compatible' } as const;
-  expect([await check(own), await check({ ...own, secretId: 'lost' })]).toMatchObject([
+  const program = { provider: 'ollama', secretId: 'lost' } as const;
+  expect([await check(own), await check(program), await check({ ...own, secretId: 'lost' })]).toMatchObject([
+    { state: 'error' },
     { state: 'error' },
     { state: 'needs_login', message },
   ]);

@@ -154,9 +154,12 @@ export abstract class ApiEngine implements Engine {
   }
 }
 
-/** One that was given a key needs it: in a company that was brought from another PC, it may not be readable any more. */
+/**
+ * A server that was given a key needs it: in a company that was brought from another PC, it may not be readable any more.
+ * Programs on the person's own computers mostly take anybody.
+ */
 function keyRequired({ provider, secretId }: Account): boolean {
-  return secretId !== undefined || (!isLocalProvider(provider) && provider !== 'compatible');
+  return !isLocalProvider(provider) && (Boolean(secretId) || provider !== 'compatible');
 }
 
 function failedCheck(thrown: unknown): AccountCheck {

@@ -39,6 +39,11 @@ interface ReclaimerOptions {
   folders: TextFolders;
   /** Called before files go: notes and pages that were written by hand may name them by now. */
   readNotes?(): Promise<void>;
+  /**
+   * Called before the first file goes: the person may have added it to the library of another PC just now, and its bytes lie
+   * here alone. False when a PC that is linked didn't say.
+   */
+  hearLibraries?(): Promise<boolean>;
   /** A file stays at least this long after it was last stored. */
   graceMs?: number;
   timers?: Timers;
@@ -131,6 +136,7 @@ export class FileReclaimer {
     await nextRound();
     this.#again = false;
     const handled = new Set<string>();
+    let mayRemove: boolean | undefined;
     if (this.#queue.due(this.options.clock.now(), 1).length > 0) await this.options.readNotes?.();
     while (!this.#disposed && handled.size < maxPerDrain) {
       const batch = this.#queue.due(this.options.clock.now(), batchSize);
@@ -138,8 +144,15 @@ export class FileReclaimer {
       for (const id of batch) {
         if (this.#disposed) return;
         handled.add(id);
-        const settled = guarded(this.options.log, 'file clean-up step failed', () => this.#settle(id), { id });
-        if (!settled) this.#backOff(id);
+        const settle = () =>
+          guarded(this.options.log, 'file clean-up step failed', () => this.#settle(id, mayRemove === true), { id });
+        let settled = settle();
+        if (settled === 'unused' && mayRemove === undefined) {
+          mayRemove = (await this.options.hearLibraries?.()) ?? true;
+          if (this.#disposed) return;
+          settled = settle();
+        }
+        if (settled !== true) this.#backOff(id);
         // In an old company each file is sought among many rows.
         await nextRound();
       }
@@ -148,8 +161,8 @@ export class FileReclaimer {
     if (!this.#disposed) this.#arm();
   }
 
-  /** False when it has to be tried again. An entry leaves the queue only after its decision. */
-  #settle(id: string): boolean {
+  /** False when it has to be tried again, "unused" when it would go. An entry leaves the queue only after its decision. */
+  #settle(id: string, mayRemove: boolean): boolean | 'unused' {
     const { db, log, clock, remove, storedAt } = this.options;
     const file = new FileRepo(db).get(id);
     const graceEnd = file ? Math.max(file.createdAt, storedAt(id) ?? 0) + this.#graceMs : 0;
@@ -158,6 +171,7 @@ export class FileReclaimer {
       return true;
     }
     const verdict = file ? this.#verdictOn(id) : 'unused';
+    if (verdict === 'unused' && file && !mayRemove) return verdict;
     if (verdict === 'busy' || (verdict === 'unused' && !remove(id))) return false;
     this.#queue.drop(id);
     if (verdict === 'used')

@@ -58,8 +58,8 @@ export class MediaLibrary {
   }
 
   /**
-   * For what the person adds to the library itself: no clean-up takes it away. Their other PCs ask for the list each hour
-   * (`noteLibraryOf`), and may have cleaned their copies away by then.
+   * For what the person adds to the library itself: no clean-up takes it away. Their other PCs ask for the list each hour, and
+   * before they clean a file away (`noteLibraryOf`).
    */
   keep(fileId: string): void {
     this.#repo.keep(this.#require(fileId).fileId, this.services.clock.now());

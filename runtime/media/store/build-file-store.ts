@@ -32,6 +32,7 @@ export function buildFileStore(services: FetchStoredFileNeeds & Pick<Services, '
       await scanMemoryBlobs(db, services.knowledge.memory.root, clock.now());
       await scanWorkspacePages(db, paths.workspace, clock.now());
     },
+    hearLibraries: () => services.sync.gatherer.hearLibraries(),
     missing: (id, by) => fetchStoredFile(services, id, by),
   });
 }

@@ -38,6 +38,7 @@ export interface FileStoreOptions {
   /** Fetches an absent blob from the linked PCs. */
   missing?(id: string, by?: OpenedBy): Promise<boolean>;
   readNotes?(): Promise<void>;
+  hearLibraries?(): Promise<boolean>;
   isComing?(id: string): boolean;
   /** Hears of every `put`, whether the content is new or not. */
   stored?(file: StoredFile): void;

@@ -36,7 +36,7 @@ test('models.list ranks what can run, and says why the rest cannot', async () =>
     '- claude:sonnet-1 · strong · plan · low–high · fit +0.00 · takes temperature · older version, runs when named',
     '- claude:sonnet-2 · strong · plan · low–high · fit +0.00 · takes temperature',
     '- openai:gpt · frontier · API key · fit +0.00 · takes temperature · would cost money, and paid use is off (settings.json routing.allowPaidFallback) · my start model',
-    expect.stringContaining('My start model is gpt; it cannot run now (would cost money'),
+    expect.stringContaining('My start model is gpt (the person set it); it cannot run now (would cost money'),
   ]);
   expect((await call('models.list', { category: 'decision' })).text).toMatch(
     /^Now: Decisions: .*\nDecision models connected: none/,
@@ -97,9 +97,11 @@ test('a named model becomes the start model, and auto takes away only that', asy
   expect(wished()).toMatchObject({ modelId: 'claude:opus-2', need: 'stronger', effort: 'high' });
   expect(policy()).toMatchObject({ pin: 'claude:opus-2', pinBy: { self: true } });
   await call('model.set', { model: 'auto' });
-  expect([wished()?.modelId, policy()]).toEqual([undefined, {}]);
+  expect([wished()?.modelId, policy().pin]).toEqual([undefined, undefined]);
 
   services.agents.update(id, { modelPolicy: { pin: 'claude:haiku' } });
+  // Naming it, too, doesn't make it the agent's own.
+  await call('model.set', { model: 'claude:haiku' });
   expect((await call('model.set', { model: 'auto' })).text).toContain('my start model stays haiku');
   expect(policy().pin).toBe('claude:haiku');
 });

@@ -1,6 +1,6 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import { OstrelError } from '../../../common/errors.ts';
-import { isGiven } from '../../../common/json.ts';
+import { isGiven, type JsonObject } from '../../../common/json.ts';
 import { avatarAfterRename } from '../../../common/org/avatars.ts';
 import { instructionsMax } from '../../../common/org/instruction-sections.ts';
 import type { Agent, AgentVoice } from '../../../common/records/agent.ts';
@@ -9,7 +9,10 @@ import { isModeKey } from '../../../common/records/mode.ts';
 import type { Companions } from '../../../common/records/record-of.ts';
 import { nameKey } from '../../../common/text/name-text.ts';
 import { maxAgentRole } from '../../../common/written-limits.ts';
+import { ownPolicy } from '../../models/routing/policy/effective-policy.ts';
+import { validatePolicy } from '../../models/routing/policy/validate-policy.ts';
 import type { Services } from '../../services.ts';
+import { memberDisplayName } from '../../visibility/member-names.ts';
 import { checkAvatarValue, readAvatar } from '../fields/avatar-checks.ts';
 import { checkBoundedText, checkName, checkSettingsObject, rejectField } from '../fields/field-checks.ts';
 import { checkManager } from '../reporting-lines.ts';
@@ -25,14 +28,19 @@ type EditedField = Exclude<AgentFieldWith<{ changedBy: 'each CEO' | 'the owner' 
 export type AgentChanges = { [Field in EditedField | 'instructions']?: unknown };
 
 const checks: {
-  [Field in Exclude<EditedField, PlainField>]: (value: unknown, services: Services, agent: Agent) => Agent[Field];
+  [Field in Exclude<EditedField, PlainField>]: (
+    value: unknown,
+    services: Services,
+    agent: Agent,
+    by: string,
+  ) => Agent[Field];
 } = {
   name: (name, services, agent) => checkNewName(services, agent, name),
   role: checkRole,
   avatar: (avatar) => checkAvatarValue(readAvatar(avatar)),
   mode: checkModeKey,
   skills: (skills) => checkSkills(skills ?? []),
-  modelPolicy: (policy) => checkSettingsObject(policy ?? {}, 'model policy'),
+  modelPolicy: checkModelPolicy,
   deviceId: (device) => checkBoundedText(device ?? '', 'device', 80) || undefined,
   homes: checkHomes,
   voice: (voice) => checkVoice(voice ?? {}),
@@ -49,10 +57,10 @@ const alongside: { [Field in keyof Alongside]: (agent: Agent) => Alongside[Field
   deviceId: ({ homes }) => ({ homes }),
 };
 
-/** The edited record, checked but not stored. */
-export function applyAgentEdit(services: Services, agent: Agent, changes: AgentChanges): Agent {
+/** The edited record, checked but not stored. `by`: the member who edits it. */
+export function applyAgentEdit(services: Services, agent: Agent, changes: AgentChanges, by: string): Agent {
   const edited = Object.entries(checks).flatMap(([field, check]) =>
-    field in changes ? [[field, check(changes[field as EditedField], services, agent)]] : [],
+    field in changes ? [[field, check(changes[field as EditedField], services, agent, by)]] : [],
   );
   const belonging = Object.entries(alongside).map(([field, after]) => (field in changes ? after(agent) : {}));
   const next: Agent = Object.assign({ ...agent }, ...belonging, Object.fromEntries(edited), checkPlain(changes));
@@ -92,6 +100,18 @@ export function checkSkills(value: unknown): string[] {
   const isSkillName = (name: unknown) => typeof name === 'string' && /^[A-Za-z0-9][\w.-]{0,79}$/.test(name);
   if (Array.isArray(value) && value.length <= maxSkills && value.every(isSkillName)) return [...new Set(value)];
   return rejectField('Choose valid skill names.', 'skills');
+}
+
+/** Who settled the model, or left it to the work again, is never taken from the caller: a person's pin outranks the tiers. */
+function checkModelPolicy(value: unknown, services: Services, agent: Agent, by: string): JsonObject {
+  const policy = validatePolicy(checkSettingsObject(value ?? {}, 'model policy'));
+  const before = ownPolicy(agent);
+  const signed = () => ({
+    name: memberDisplayName(services, by),
+    at: services.clock.now(),
+    ...(by === agent.id && { self: true }),
+  });
+  return dropUndefined({ ...policy, pinBy: policy.pin === before.pin ? before.pinBy : signed() });
 }
 
 /** A voice with neither name nor speed is none. */

@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { calledBy } from '../../../common/chats/mentions.ts';
 import { OstrelError } from '../../../common/errors.ts';
-import { humanId } from '../../../common/ids.ts';
+import { humanId, isHumanId } from '../../../common/ids.ts';
 import { defaultAgentName } from '../../../common/org/default-agent-name.ts';
 import { isAgentPaused } from '../../../common/org/is-agent-paused.ts';
 import { type AgentNode, agentTree, managersAbove } from '../../../common/org/reporting-chain.ts';
@@ -19,6 +19,7 @@ import { giveBackReminders } from '../../tasks/schedules/hand-on-reminders.ts';
 import { giveBackToRestored } from '../../tasks/work/giving/archived-owner.ts';
 import { keepValues } from '../../tools/pipeline/keep-values.ts';
 import { commOnlyRefusal } from '../../visibility/comm-only-refusal.ts';
+import { hasOwnersSay } from '../../visibility/partner.ts';
 import { nameMax } from '../fields/field-checks.ts';
 import { peoplesNames } from '../people/person-names.ts';
 import { SpacesService } from '../spaces/spaces-service.ts';
@@ -103,10 +104,11 @@ export class AgentsService {
     });
   }
 
-  update(id: string, changes: AgentChanges, by: Writer = 'owner'): Agent {
+  /** `by`: the member who changes it. */
+  update(id: string, changes: AgentChanges, by = humanId): Agent {
     const { db, kv, clock, agentCore } = this.services;
     const before = this.require(id);
-    const agent = { ...applyAgentEdit(this.services, before, changes), updatedAt: clock.now() };
+    const agent = { ...applyAgentEdit(this.services, before, changes, by), updatedAt: clock.now() };
     this.#checkDevices(before, agent);
     const instructions = editedInstructions(changes);
     return db.tx(() => {
@@ -119,8 +121,9 @@ export class AgentsService {
       }
       // Last, because a file cannot be rolled back.
       if (instructions !== undefined) {
-        const before = this.instructions(id).readBy({ isOwner: by !== 'others' });
-        agentCore.write(id, keepValues(this.services, before, instructions, 'my instructions').text, by);
+        const writer = this.#writerOf(by);
+        const before = this.instructions(id).readBy({ isOwner: writer !== 'others' });
+        agentCore.write(id, keepValues(this.services, before, instructions, 'my instructions').text, writer);
       }
       return saved;
     });
@@ -181,6 +184,11 @@ export class AgentsService {
   canManage(actorId: string, agentId: string): boolean {
     if (actorId === humanId) return this.get(agentId) !== undefined;
     return this.managers(agentId).some(({ id }) => id === actorId);
+  }
+
+  #writerOf(memberId: string): Writer {
+    if (!isHumanId(memberId)) return 'agent';
+    return hasOwnersSay(this.services, memberId) ? 'owner' : 'others';
   }
 
   checkRoom(): void {

@@ -1,33 +1,22 @@
 // A room may quote the line that asked for its task, but only to people who could read it where it was said.
 import { quoteHiddenText } from '../../../common/chats/line-rules.ts';
-import { humanId, isHumanId, isPersonId, systemId } from '../../../common/ids.ts';
-import { isPlainObject } from '../../../common/json.ts';
+import { setFields } from '../../../common/columns.ts';
+import { isHumanId, isPersonId, systemId } from '../../../common/ids.ts';
 import type { Message } from '../../../common/records/message.ts';
 import type { Task } from '../../../common/records/task.ts';
 import { assigneeOf, rootTaskId } from '../../../common/tasks/task-state.ts';
 import type { Services } from '../../services.ts';
-import { colleagueChatAccess, readsTime } from '../../visibility/chat-access.ts';
+import { couldSeeQuote, withoutQuote } from '../../visibility/quoted-lines.ts';
 
 const searchedLines = 500;
-const quotation = /^(?:.+ wrote:\n)?(?:>.*(?:\n|$))+/gm;
-
-export function couldSeeQuote(services: Services, personIds: readonly string[], quote: unknown): boolean {
-  const { conversationId, at } = isPlainObject(quote) ? quote : { conversationId: undefined, at: undefined };
-  return personIds.every((personId) => {
-    if (personId === humanId) return true;
-    const access =
-      typeof conversationId === 'string' ? colleagueChatAccess(services.db, personId, conversationId) : undefined;
-    return access !== undefined && typeof at === 'number' && readsTime(access, at);
-  });
-}
 
 /** Before colleagues join a room: takes out the quoted words they had no sight of. */
 export function hideUnseenQuotes(services: Services, roomId: string, newMemberIds: readonly string[]): void {
   const people = newMemberIds.filter(isPersonId);
   if (people.length === 0) return;
   const { tasks } = services;
-  for (const { id } of [tasks.repo.get(roomId) ?? [], tasks.repo.children(roomId)].flat())
-    hideQuotedNote(services, id, people);
+  for (const task of [tasks.repo.get(roomId) ?? [], tasks.repo.children(roomId)].flat())
+    if (hideQuotedNote(services, task, people) !== task) tasks.emitStored(task.id);
   for (const line of services.chats.messages(roomId, { limit: searchedLines })) {
     const { status } = line.meta;
     if (!status || !showsQuote(line) || couldSeeQuote(services, people, status.details?.quote)) continue;
@@ -39,23 +28,17 @@ export function hideUnseenQuotes(services: Services, roomId: string, newMemberId
   }
 }
 
-/** A line that a task's notes quote stays where it was said, unless all who are to read the notes can read it there. */
-export function hideQuotedNote(services: Services, taskId: string, readers?: readonly string[]): void {
-  const task = services.tasks.require(taskId);
-  const { ledger, notes } = task;
-  const { quoted } = ledger;
-  if (!quoted) return;
-  const line = services.chats.message(quoted.lineId);
-  const quote = line && { conversationId: line.conversationId, at: line.createdAt };
-  const people = (readers ?? readersOf(services, task)).filter(isPersonId);
-  if (people.length === 0 || (quote && couldSeeQuote(services, people, quote))) return;
-  const words = new Set(quoted.text.split('\n').filter((text) => /^>\s*\S/.test(text)));
-  const isTheirs = (block: string) => block.split('\n').some((text) => words.has(text));
-  services.tasks.mutate(taskId, (draft) => {
-    draft.notes = notes.replace(quotation, (block) => (isTheirs(block) ? `${quoteHiddenText}\n` : block)).trimEnd();
-    delete draft.ledger.quoted;
+/**
+ * A line that a task's notes quote stays where it was said, unless all who are to read the notes can read it there. Gives the
+ * task as it is then stored.
+ */
+export function hideQuotedNote(services: Services, task: Task, readers?: readonly string[]): Task {
+  const hidden = withoutQuote(services, task, task.ledger.quoted ? (readers ?? readersOf(services, task)) : []);
+  if (hidden === task) return task;
+  return services.tasks.mutate(task.id, (draft) => {
+    draft.notes = hidden.notes;
+    setFields(draft.ledger, { quoted: undefined, changes: hidden.ledger.changes });
   });
-  services.tasks.emitStored(taskId);
 }
 
 function readersOf({ chats }: Services, task: Task): string[] {

@@ -5,7 +5,7 @@ import { cutText } from '../../../common/text/cut-text.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { isToldByCompany } from '../../sync/members/taken-tasks.ts';
-import { couldSeeQuote } from './quotes.ts';
+import { couldSeeQuote } from '../../visibility/quoted-lines.ts';
 import { ensureTaskRoom } from './task-room.ts';
 
 /** Posts a status line about a task into its room. A line about a to-do of a quest names that to-do. */

@@ -117,6 +117,9 @@ test("a plan's API credits are handed to the manager once", async () => {
   expect(await callMethod(services, 'accounts.setupCredits', { id })).toEqual(first);
   const notes = services.tasks.require(first.taskId).notes ?? '';
   expect(notes.split('\n')).toHaveLength(6);
+  // As an earlier version or another PC made it.
+  services.db.run('UPDATE tasks SET client_id = NULL');
+  expect(await callMethod(services, 'accounts.setupCredits', { id })).toEqual(first);
 
   // The agent can do as it reads there.
   services.settings.update({ security: { mode: 'trust' } });

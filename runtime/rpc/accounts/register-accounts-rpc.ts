@@ -6,8 +6,10 @@ import { githubMethods } from '../../../common/methods/github.ts';
 import { defaultBaseUrl } from '../../../common/models/provider-catalog.ts';
 import { setupAgent } from '../../../common/org/stand-ins.ts';
 import type { Account } from '../../../common/records/account.ts';
+import type { Task } from '../../../common/records/task.ts';
 import { callingAgentId, isOwnWindowOrDevice } from '../../../common/rpc.ts';
 import { secretHandle, secretIdOf } from '../../../common/secrets/secret-handles.ts';
+import { openStatuses } from '../../../common/tasks/task-state.ts';
 import { cleanName } from '../../../common/text/clean-name.ts';
 import { tryParseUrl } from '../../../common/web-hosts.ts';
 import { keySecretId } from '../../models/accounts/keys/key-secrets.ts';
@@ -37,14 +39,19 @@ const setupCredits: Handler<'accounts.setupCredits'> = (params, { services }) =>
     throwBadRequest('Only a Claude Code plan has monthly API credits to set up.');
   }
   const about = `credits:${account.id}:`;
-  const [open] = tasks.repo.openAbout(about, humanId);
+  const plan = cleanName(account.label, account.email);
+  const title = `Set up the monthly API credits of ${plan}`;
+  // Versions before 0.3.60 and other PCs give none an id.
+  const isNamed = ({ id, title: of, notes }: Task) =>
+    of === title && !tasks.repo.clientIdOf(id) && (!account.email || notes.includes(account.email));
+  const open =
+    tasks.repo.openAbout(about, humanId)[0] ?? tasks.repo.list({ status: openStatuses, search: title }).find(isNamed);
   if (open) return { taskId: open.id, assignee: agents.get(open.assigneeId ?? '')?.name ?? 'Your manager' };
 
   const agent =
     setupAgent(ownAgents(services)) ?? throwBadRequest('No agent can take this on right now – paste the key yourself.');
-  const plan = cleanName(account.label, account.email);
   const work = {
-    title: `Set up the monthly API credits of ${plan}`,
+    title,
     notes: creditNotes(account, plan),
     origin,
     assigneeKind: 'agent',

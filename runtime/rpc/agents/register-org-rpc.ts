@@ -13,7 +13,6 @@ import type { AgentChanges } from '../../org/agents/agent-edit.ts';
 import { createFaceTask } from '../../org/agents/face-task.ts';
 import { worksForOwnerPersonally } from '../../org/agents/own-agents.ts';
 import { lineReaches } from '../../org/reporting-lines.ts';
-import type { Writer } from '../../prompts/agent-core/others-text.ts';
 import { type AgentNeed, switchUnlessSelf } from '../../security/agent-need.ts';
 import type { Services } from '../../services.ts';
 import { stopOnPc, throwNotStopped } from '../../sync/far/live/stop-across-pcs.ts';
@@ -192,15 +191,17 @@ const updateAgent: Handler<'agents.update'> = (params, context) => {
   if (typeof patch.managerId === 'string') patch.managerId = caller.real(patch.managerId);
   rejectUnknownParams(patch, agentPatchKeys, 'patch');
   checkAvatarImage(services, caller, patch.avatar, 'patch.avatar');
-  const by = callingAgentId(context.scope) ? 'agent' : caller.colleague ? 'others' : 'owner';
-  return agentForCaller(caller, applyAgentUpdate(services, id, { patch, by, base: params.base?.instructions }));
+  const edit = { patch, by: callingAgentId(context.scope) ?? caller.id, base: params.base?.instructions };
+  return agentForCaller(caller, applyAgentUpdate(services, id, { ...edit, isOwner: !caller.colleague }));
 };
 
 const ownTexts = switchUnlessSelf('setup');
 
-/** On another PC an agent has what the security settings there allow. */
-const changesAgent: AgentNeed = (params, agentId) =>
-  'deviceId' in asObject(params.patch) ? 'setup' : ownTexts(params, agentId);
+/** On another PC an agent has what the security settings there allow, and its models' policy is the person's, as in `models.setPolicy`. */
+const changesAgent: AgentNeed = (params, agentId) => {
+  const patch = asObject(params.patch);
+  return 'deviceId' in patch || 'modelPolicy' in patch ? 'setup' : ownTexts(params, agentId);
+};
 
 export const registerOrgRpc = registrar(orgMethods, {
   'spaces.list': { agent: 'open', colleague: 'member', run: listSpaces },
@@ -234,12 +235,12 @@ export const registerOrgRpc = registrar(orgMethods, {
 function applyAgentUpdate(
   services: Services,
   id: string,
-  { patch, by, base }: { patch: AgentChanges; by: Writer; base?: string },
+  { patch, by, base, isOwner }: { patch: AgentChanges; by: string; base?: string; isOwner: boolean },
 ): Agent {
   const { agents } = services;
   const before = agents.require(id);
   const { instructions } = patch;
-  const current = () => agents.instructions(id).readBy({ isOwner: by !== 'others' });
+  const current = () => agents.instructions(id).readBy({ isOwner });
   if (base !== undefined && typeof instructions === 'string' && isConflict(current(), base, instructions)) {
     throw new OstrelError(
       'conflict',

@@ -7,6 +7,8 @@ import { anAccount } from '../../models/accounts/account.test-support.ts';
 import { ensureDemoAccount } from '../../models/accounts/start-accounts.ts';
 import { aModel } from '../../models/catalog/catalog.test-support.ts';
 import { nextModelChoice } from '../../models/next-model.ts';
+import { needOfCall } from '../../security/agent-need.ts';
+import { buildRpcRegistry } from '../registrars.ts';
 
 async function demoCompany() {
   const company = await testCompany();
@@ -38,6 +40,25 @@ test('a pin is signed once, shows in the preview, and can take effect at once', 
   const conversationId = chat([ben]);
   await pinTo('other', { agentId: undefined, conversationId });
   expect(services.chats.require(conversationId).settings.models).toEqual({ [ben]: 'other' });
+});
+
+test('whoever changes a policy by whichever method signs what they settled, and nobody else’s name', async () => {
+  const { services, ben, demo } = await demoCompany();
+  const { personId, tokenId, deviceId } = admitColleague(services, 'Lea', 'ceo');
+  const forged = { name: 'Forged', at: 1 };
+  const by = async (scope: CallerScope, pin: string | undefined) => {
+    const patch = { modelPolicy: { pin, ceilingTier: 'small', pinBy: forged } };
+    await callMethod(services, 'agents.update', { id: ben, patch }, scope);
+    return services.agents.require(ben).modelPolicy.pinBy;
+  };
+  const at = services.clock.now();
+  expect(await by(callers.colleague(personId, 'ceo', { deviceId, tokenId }), 'a:b')).toEqual({ name: 'Lea', at });
+  expect(await by(callers.agent(ben), demo.id)).toEqual({ name: 'Ben', at, self: true });
+  expect(await by(callers.window, undefined)).toEqual({ name: 'the person', at });
+  await expect(by(callers.window, 'x'.repeat(201))).rejects.toThrow('Enter a valid model');
+  // The tiers are the person's, also where an agent changes itself.
+  const { agent } = buildRpcRegistry().ruleOf('agents.update')!;
+  expect(needOfCall(agent!, { id: ben, patch: { modelPolicy: {} } }, ben)).toBe('setup');
 });
 
 test("the company's model is set from a trusted place only, and can be taken away again", async () => {

@@ -4,19 +4,17 @@ import { modelMethods } from '../../../common/methods/models.ts';
 import { canBeOff, modelUses } from '../../../common/models/model-uses.ts';
 import { routingOf } from '../../../common/models/routing-choice.ts';
 import { routingForUse } from '../../../common/models/routing-for-use.ts';
-import { isTrustedScope } from '../../../common/rpc.ts';
+import { callingAgentId, isTrustedScope } from '../../../common/rpc.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import { abilitiesReport } from '../../models/abilities/abilities-report.ts';
 import { ownPolicy } from '../../models/routing/policy/effective-policy.ts';
 import { setModelPolicy } from '../../models/routing/policy/set-model-policy.ts';
 import { modelUsesReport } from '../../models/uses/model-uses-report.ts';
-import type { Services } from '../../services.ts';
 import { changeModels, changeModelsIfInReach } from '../../sync/far/agent-models.ts';
 import { agentStanding } from '../../turns/route/route-plan.ts';
 import { ownThread } from '../../visibility/companys-leader.ts';
-import { personName } from '../../visibility/member-names.ts';
 import { modelForColleague } from '../../visibility/records-for-others.ts';
-import { requireColleague } from '../callers/who-calls.ts';
+import { personOfCall, requireColleague } from '../callers/who-calls.ts';
 import { type Handler, registrar } from '../registrar.ts';
 
 const listModels: Handler<'models.list'> = async ({ refresh, look }, { services: { catalog, log } }) => {
@@ -63,10 +61,8 @@ const setUse: Handler<'models.setUse'> = (params, { services }) => {
   return modelUsesReport(services);
 };
 
-const setPolicy: Handler<'models.setPolicy'> = async (
-  { agentId, conversationId, policy, now },
-  { services, scope },
-) => {
+const setPolicy: Handler<'models.setPolicy'> = async ({ agentId, conversationId, policy, now }, context) => {
+  const { services, scope } = context;
   const isStartModel = agentId !== undefined && conversationId === undefined;
   if (now && !isStartModel) rejectParam('now', "only with an agent's start model");
   if (!agentId && !conversationId && (policy.costMode || policy.pin) && !isTrustedScope(scope)) {
@@ -78,9 +74,7 @@ const setPolicy: Handler<'models.setPolicy'> = async (
       },
     );
   }
-  const pinBy =
-    isStartModel && policy.pin && policy.pin !== 'auto' ? pinnedBy(services, agentId, policy.pin) : undefined;
-  setModelPolicy(services, { agentId, conversationId }, { ...policy, pinBy });
+  setModelPolicy(services, { agentId, conversationId }, policy, callingAgentId(scope) ?? personOfCall(context));
   // Else the agent goes over to its pinned model with its next context.
   const { pin: modelId } = now && agentId ? ownPolicy(services.agents.require(agentId)) : {};
   if (agentId && modelId) await changeModelsIfInReach(services, agentId, { step: 'go-over', modelId });
@@ -102,9 +96,3 @@ export const registerModelsRpc = registrar(modelMethods, {
   'abilities.status': { agent: 'open', run: (_, { services }) => abilitiesReport(services) },
   'spend.list': { agent: 'open', secure: true, run: (filter, { services }) => services.spend.list(filter) },
 });
-
-/** A pin that stays as it is keeps its author. */
-function pinnedBy(services: Services, agentId: string, pin: string): unknown {
-  const stored = services.agents.get(agentId)?.modelPolicy;
-  return stored?.pin === pin ? stored.pinBy : { name: personName(services), at: services.clock.now() };
-}

@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs';
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
+import { humanId } from '../../../common/ids.ts';
 import { trimmed } from '../../../common/json.ts';
 import { agentFolderMethods } from '../../../common/methods/agent-folder.ts';
 import { textMethods } from '../../../common/methods/texts.ts';
@@ -109,7 +110,7 @@ const checkTextFeed: Handler<'texts.check'> = async (_, { services }) => {
 const trustPrefix = 'security/trust/';
 
 const setAgentText: Handler<'agents.setText'> = ({ agentId, id, text: sent, over }, { services, scope }) => {
-  const by = callingAgentId(scope) ? 'agent' : 'owner';
+  const by = callingAgentId(scope) ?? humanId;
   const agent = requireExistingAgent(services, agentId);
   const stored = over === undefined ? undefined : agentTextEntries(services, agent).find((entry) => entry.id === id);
   const text = readPlainText(besideOthers(sent, over, stored?.text ?? ''));
@@ -169,7 +170,7 @@ function saveInstructions(
   { agents }: Services,
   agent: Agent,
   change: { how?: string; rest?: string },
-  by: 'owner' | 'agent',
+  by: string,
 ): void {
   const { how, rest } = { ...splitHowIWork(agents.instructions(agent.id).forOwnerAlone()), ...change };
   // Without the heading the rest would count as more of "How I work", and go with it at its next edit.

@@ -8,6 +8,7 @@ import { callMethod } from '../../../tests/support/call-method.ts';
 import { addColleague } from '../../../tests/support/colleague.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
 import { openDirectChat } from '../../org/chats/direct/open-direct-chat.ts';
+import { ensureTaskRoom } from '../../org/task-rooms/task-room.ts';
 import { recordColleagueUpload } from '../../visibility/colleague-uploads.ts';
 
 const file = { id: 'a'.repeat(64), name: 'plan.pdf', mime: 'application/pdf', size: 3, createdAt: 1 } as StoredFile;
@@ -168,6 +169,28 @@ test('of two quotes in its notes, a task hides the one that its readers cannot s
     `${own}\n\n${quoteHiddenText}`,
     quoteHiddenText,
   ]);
+});
+
+test('a quote that somebody may not read reaches them by no move, undo or earlier wording', async () => {
+  const { services, addOne, chat, say, ben, ann } = await typing();
+  const { tasks } = services;
+  const secret = say(chat([ben]), 'Fire Bo', { authorId: ben });
+  const quest = tasks.create({ title: 'Fair', kind: 'quest', createdBy: humanId, assigneeId: ben }).id;
+  const add = async (more = {}) =>
+    (await addOne({ text: 'Do it tomorrow 15:00', from: { message: secret.id }, ...more })).id;
+  const [moved, back, edited] = [await add(), await add({ quest }), await add()];
+  tasks.update(back, { parentId: null }, humanId);
+  ensureTaskRoom(services, quest);
+  services.chats.setMembers(quest, { add: [ann] }, humanId);
+  tasks.update(edited, { notes: `${tasks.require(edited).notes}\n\nSoon` }, humanId);
+
+  const told: TaskView[] = [];
+  services.bus.on('task.upserted', (task) => told.push(task));
+  tasks.update(moved, { parentId: quest }, humanId);
+  await callMethod(services, 'tasks.undo', { id: back });
+  await callMethod(services, 'tasks.give', { id: edited, to: ann });
+  expect(tasks.require(back).parentId).toBe(quest);
+  expect(JSON.stringify([told, ...[moved, back, edited].map((id) => tasks.require(id))])).not.toContain('Fire Bo');
 });
 
 test('one line that fails does not stop the others', async () => {

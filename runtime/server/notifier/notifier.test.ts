@@ -94,6 +94,22 @@ test('"this PC" is another for a phone, but what a chat says stays as it was sai
   ]);
 });
 
+test('a partner who has sound turned off hears none elsewhere either', async () => {
+  const { services } = await notifier({}, { sound: false });
+  const told: unknown[] = [];
+  services.bus.on('person.notice', ({ personId, silent }) => told.push([personId, silent]));
+  const [member, partner] = [{ name: 'Ann' }, { name: 'Lea', role: 'ceo' as const }].map(
+    (person) => services.people.save(person).id,
+  );
+  vi.spyOn(services.pcs, 'of').mockImplementation((id) => (id === partner ? [services.pcs.self()!] : []));
+  for (const person of [member!, partner!])
+    services.notifications.notify({ person }, { kind: 'todo', title: 'Sign', body: '' });
+  expect(told).toEqual([
+    [member, undefined],
+    [partner, true],
+  ]);
+});
+
 test('failing receivers keep the notice from nobody else', async () => {
   const { services, notify, relayNotice } = await notifier({ sound: false });
   const channel = vi.fn();

@@ -54,8 +54,10 @@ export class Notifier {
     const personId = hearer === 'this PC' ? own : hearer.person;
     if (personId !== own) {
       // Colleagues who lead nothing have no such settings.
-      if (holdsCompany(this.services, personId) && !notice.unlisted && !this.#isPushed(notice, personId)) return;
-      this.services.bus.emit('person.notice', { ...notice, personId });
+      const hasSettings = holdsCompany(this.services, personId);
+      if (hasSettings && !notice.unlisted && !this.#isPushed(notice, personId)) return;
+      const silent = hasSettings && this.#isSilent(notice, personId);
+      this.services.bus.emit('person.notice', { ...notice, personId, ...(silent && { silent }) });
       return;
     }
     const pushed = this.#announce(notice, () => this.#colleagues.holds(hearer, notice));
@@ -95,20 +97,25 @@ export class Notifier {
 
   /** In the open app; gives what goes beyond it. */
   #announce(given: Notice, holds: () => boolean): SentNotice | 'held' | undefined {
-    const { bus, settings } = this.services;
+    const { bus } = this.services;
     const notice = { ...given, title: cutText(given.title, 120), body: cutText(given.body, 400) };
     const chat = this.#chatSettings(notice.conversationId);
     const toast = toastAllowed(chat, notice.kind);
     const isPushed = this.#isPushed(notice);
     const isHeld = (toast || isPushed || notice.unlisted === true) && holds();
-    // For all that sounds: the system's notice, phones, and the page's own chime.
-    const silent = !settings.get().notifications.sound || chat?.sound === false;
+    const silent = this.#isSilent(notice);
     bus.emit('notify', { ...notice, toast: toast && !isHeld, ...(silent && { silent }) });
     if (isHeld) return 'held';
     if (!isPushed) return undefined;
     const key = keyOf(notice);
     if (key && !notice.tag && !this.#claimPush(`${notice.kind}:${key}`)) return undefined;
     return { ...notice, id: crypto.randomUUID(), silent };
+  }
+
+  /** For all that sounds: the system's notice, phones, and the page's own chime. */
+  #isSilent({ conversationId }: Notice, personId = this.services.pcs.person()): boolean {
+    const { notifications } = settingsOf(this.services, personId);
+    return !notifications.sound || this.#chatSettings(conversationId)?.sound === false;
   }
 
   #isPushed({ kind, conversationId }: Notice, personId = this.services.pcs.person()): boolean {

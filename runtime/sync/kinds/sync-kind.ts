@@ -6,8 +6,9 @@ import type { SyncPeer } from '../sync-peer.ts';
 /** How a received record comes in. */
 export interface Arrival {
   from: SyncPeer;
-  /** The time of the change. */
+  /** The time of the change, and its version, which says on which PC it was made. */
   at: number;
+  v: string;
   /** Old history for a device that had nothing: it arrives as read and wakes nobody. */
   first: boolean;
   /** The member on whose PC it was written. */

@@ -34,7 +34,7 @@ async function twoPcs() {
   connect(away, 1, 2);
 
   const kinds = new Map([home, away].map((pc) => [pc, new ContextRecordKind(pc.services)]));
-  const arrival = { from: { id: 'other', device: 2, user: 1 }, at: 1, first: false };
+  const arrival = { from: { id: 'other', device: 2, user: 1 }, at: 1, first: false, v: '' };
   const marksOf = ({ services: { db } }: Thread) =>
     db.all<{ key: string }>("DELETE FROM sync_marks WHERE kind = 'record' RETURNING key").map(({ key }) => key);
   /** Brings the rows that have changed since the last time, and gives their keys. */
@@ -154,7 +154,7 @@ test('an older app that marks an item leaves as they are the columns that it doe
   const key = `${mara}/main/t2`;
   const { mark_reason: _, ...row } =
     home.services.db.get('SELECT * FROM context_items WHERE item_id = ?', ['t2']) ?? {};
-  const arrival = { from: { id: 'other', device: 2, user: 1 }, at: 1, first: false };
+  const arrival = { from: { id: 'other', device: 2, user: 1 }, at: 1, first: false, v: '' };
   new ContextRecordKind(away.services).write(key, { row: { ...row, state: 'keep' } }, arrival);
   expect(away.store.get('t2')).toMatchObject({ state: 'keep', markReason: 'Done' });
 });

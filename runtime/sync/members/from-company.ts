@@ -45,7 +45,7 @@ export function fromCompany(
 
   // Somebody else's line has come to the company under the id of one that this member wrote.
   if (k === 'messages' && here?.author_id === humanId && unit.s && unit.s.author_id !== humanId)
-    moveApart(services, here, idApart(id, personId), { from, at: unit.at, first: false });
+    moveApart(services, here, idApart(id, personId), { from, at: unit.at, v: unit.v, first: false });
   if (handsEndFirst(services, company, unit, here)) return undefined;
   dropOwnVersion(services, company, unit, here);
   if (k !== 'messages') {

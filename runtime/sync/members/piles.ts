@@ -3,6 +3,7 @@ import { asText, type JsonObject } from '../../../common/json.ts';
 import type { Pile } from '../../../common/records/pile.ts';
 import type { SyncUnitWire } from '../../../common/records/sync-unit.ts';
 import { mebibyte } from '../../../common/sizes.ts';
+import { dayMs } from '../../../common/time/durations.ts';
 import type { Services } from '../../services.ts';
 import { type Brought, makeRoom, mayBring } from '../../visibility/bring-limit.ts';
 import type { CollectNeeds } from '../kinds/tables/collect.ts';
@@ -65,13 +66,19 @@ const authorColumns = {
 } as const satisfies Record<BroughtRecord, string>;
 
 /**
- * What a colleague brought to another PC of the company counts here, too, when it comes from there: up to a day's limit, for it
- * may be that of weeks.
+ * What a colleague brought to another PC of the company counts here, too, when it comes from there. That of earlier days, which
+ * a PC gets at once after a while off, is long over there.
  */
-export function countBrought(services: Pick<Services, 'kv' | 'clock'>, table: string, state: JsonObject): void {
-  if (!Object.hasOwn(authorColumns, table)) return;
+export function countBrought(
+  services: Pick<Services, 'kv' | 'clock'>,
+  table: string,
+  state: JsonObject,
+  at: number,
+): void {
+  if (!Object.hasOwn(authorColumns, table) || services.clock.now() - at >= dayMs) return;
   const kind = table as BroughtRecord;
   const author = asText(state[authorColumns[kind]]);
+  // As far as it would have come in here: the owner may have taken in a whole pile there.
   if (isPersonId(author)) mayBring(services, author, kind);
 }
 

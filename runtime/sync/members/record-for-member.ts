@@ -75,6 +75,7 @@ function taskForm(services: Needs, state: JsonObject, { personId }: MemberReader
   const isFromChat = originChatId(shown.origin) !== undefined;
   return {
     ...pick(state, shownToMembers(sharedColumns.tasks)),
+    notes: shown.notes,
     assignee_id: orNull(shown.assigneeId),
     created_by: shown.createdBy,
     assigned_by: orNull(shown.assignedBy),

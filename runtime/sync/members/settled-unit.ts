@@ -68,7 +68,7 @@ function withBothLines(services: Pick<Services, 'db' | 'sync'>, unit: SyncUnitWi
     stampAnew(services, unit, unit.at);
     return apart(unit.id, unit.s, unit);
   }
-  moveApart(services, here, idApart(unit.id, asText(here.author_id)), { from, at: unit.at, first: false });
+  moveApart(services, here, idApart(unit.id, asText(here.author_id)), { from, at: unit.at, v: unit.v, first: false });
   return unit;
 }
 

@@ -1,9 +1,14 @@
 import { expect, test } from 'vitest';
+import { quoteHiddenText } from '../../../common/chats/line-rules.ts';
 import { jsonObject, toJson } from '../../../common/columns.ts';
 import { humanId, newId } from '../../../common/ids.ts';
 import type { LineCall, MessageMeta } from '../../../common/records/message.ts';
+import { hourMs } from '../../../common/time/durations.ts';
+import { callMethod } from '../../../tests/support/call-method.ts';
 import { callingCompany, connection } from '../../calls/log/calls.test-support.ts';
 import { joinNoteLine } from '../../calls/log/join-note.ts';
+import { ensureTaskRoom } from '../../org/task-rooms/task-room.ts';
+import { fireSchedule } from '../../tasks/schedules/fire-schedule.ts';
 import { CompanyOfMembers } from './company-of-members.test-support.ts';
 import { takenLine } from './taken-lines.ts';
 
@@ -75,4 +80,64 @@ test('whoever wrote offline into a chat that is deleted meanwhile is told that n
   expect(notices).toMatchObject([
     { body: expect.stringMatching(/^"Launch.*" was deleted before it arrived\. I take the van$/) },
   ]);
+});
+
+test('a line that went with its chat is told of where it was written, and only when it had not reached the PC that deleted it', async () => {
+  const { company, home, office, bobs, bob } = await CompanyOfMembers.start();
+  const spare = await company.join(home, 'spare');
+  const notices: string[] = [];
+  for (const { name, services } of [office, spare]) services.bus.on('notify', () => notices.push(name));
+  const apart = { 'Bob was off': [bobs], 'home, too': [bobs, home] };
+  for (const [title, off] of Object.entries(apart)) {
+    const chat = { title, people: [bob], humans: true, agentIds: [], createdBy: humanId };
+    const conversationId = home.services.chats.create(chat).id;
+    await company.meet();
+    for (const pc of off) pc.loseAll();
+    office.services.chats.send({ conversationId, authorId: humanId, body: 'Hello' });
+    await company.settle();
+    expect(spare.services.chats.messages(conversationId)).toHaveLength(1);
+    home.services.chats.remove(conversationId);
+    await company.meet();
+    expect(notices).toEqual(off.includes(home) ? ['office'] : []);
+  }
+});
+
+test('a planned message that three PCs sent apart, one with other words, has one text and one note of the change', async () => {
+  const { company, home, office } = await CompanyOfMembers.start();
+  const pcs = [home, office, await company.join(home, 'spare')];
+  const { agents, chats, scheduler } = home.services;
+  const mara = agents.create({ name: 'Mara', createdBy: humanId }).id;
+  const conversationId = chats.create({ title: 'Launch', agentIds: [mara], createdBy: humanId }).id;
+  const plannedAt = company.clock.now() + hourMs;
+  const planned = { kind: 'message', title: 'Order a cake', spec: { at: plannedAt }, conversationId } as const;
+  const { id } = scheduler.create({ ...planned, ownerId: humanId });
+  await company.meet();
+  for (const pc of pcs) pc.loseAll();
+  office.services.scheduler.update(id, { payload: { body: 'Order a pie' } });
+  company.clock.advance(hourMs);
+  for (const { services } of pcs) {
+    fireSchedule(services, services.scheduler.require(id), plannedAt);
+    company.clock.advance(1000);
+  }
+  await company.meet(...pcs);
+  const texts = pcs.map(({ services }) => services.chats.messages(conversationId).map(({ body }) => body));
+  const read = [expect.stringMatching(/^Message #\d was edited$/), 'Order a cake', 'Scheduled · a message'];
+  expect(texts.map((bodies) => bodies.sort())).toEqual([read, read, read]);
+});
+
+test('a quote stays hidden from a colleague whom one PC let into a quest while another moved its task there', async () => {
+  const { company, home, office, anns, ann } = await CompanyOfMembers.start();
+  const { tasks, chats } = home.services;
+  const conversationId = chats.create({ title: 'Secret', agentIds: [], createdBy: humanId }).id;
+  const line = chats.send({ conversationId, authorId: humanId, body: 'Fire Bo' });
+  const quest = tasks.create({ title: 'Fair', kind: 'quest', createdBy: humanId }).id;
+  ensureTaskRoom(home.services, quest);
+  const typed = { clientId: 'c', text: 'Do it tomorrow 15:00', from: { message: line.id } };
+  const { id = '' } = (await callMethod(home.services, 'tasks.addLine', typed)).tasks[0] ?? {};
+  await company.meet();
+  home.loseAll();
+  tasks.update(id, { parentId: quest }, humanId);
+  office.services.chats.setMembers(quest, { add: [ann] }, humanId);
+  await company.meet();
+  expect(anns.services.tasks.get(id)?.notes).toBe(quoteHiddenText);
 });

@@ -520,7 +520,7 @@ test('an agent whose PC stays away goes on here, and stays when that PC is back'
 
   await timers.pass(5 * minuteMs);
   const turn = await next();
-  expect(turn.text).toContain('My PC Laptop has not been reachable since');
+  expect(turn.text).toMatch(/My PC Laptop has not been reachable since \d+ \w+ \d\d:\d\d,/);
   await turn.end('Yes <idle/>');
   show(true);
   await services.sync.moves.steady('laptop');

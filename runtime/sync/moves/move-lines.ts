@@ -1,5 +1,5 @@
 import type { Device } from '../../../common/records/device.ts';
-import { clockTime } from '../../../common/time/format-time.ts';
+import { dayMonthTime } from '../../../common/time/format-time.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { personZone } from '../../storage/person-zone.ts';
@@ -59,15 +59,16 @@ export function keepRepairNotes(services: Services, agentId: string, notes: unkn
 
 /** `came`: the record did; "away" when the PC it comes from cannot be reached, "removed" when it is no longer ours. */
 export function arrivalLine(services: Services, from: Device | undefined, came: boolean | 'away' | 'removed'): string {
-  const time = (at: number) => clockTime(at, personZone(services));
+  const now = services.clock.now();
+  const time = (at: number) => dayMonthTime(at, personZone(services), now);
   const [there, here] = [nameOf(services, from), hereOf(services)];
   if (came === 'away') {
-    const since = time(from?.lastSeenAt ?? services.clock.now());
+    const since = time(from?.lastSeenAt ?? now);
     return `My PC ${there} has not been reachable since ${since}, so I go on on ${here}; what I did there meanwhile joins my record once it is back. Files and programs that only ${there} has are out of reach until it is back.`;
   }
   if (came === 'removed')
     return `My PC ${there} was removed from the company, so I go on on ${here}; what I did there at the end may be missing from my record. Files and programs that only ${there} had are gone for me.`;
-  const start = `Since ${time(services.clock.now())} I run on ${here}, moved from ${there}`;
+  const start = `Since ${time(now)} I run on ${here}, moved from ${there}`;
   return came
     ? `${start}; my record came with me.`
     : `${start}; my record did not come with me – what I did on ${there} stays there.`;

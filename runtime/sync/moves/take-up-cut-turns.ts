@@ -1,6 +1,6 @@
 import type { Device } from '../../../common/records/device.ts';
 import { colleaguesOfThread } from '../../../common/threads.ts';
-import { clockTime } from '../../../common/time/format-time.ts';
+import { timeOrDayTime } from '../../../common/time/format-time.ts';
 import { removeUnfinished } from '../../org/chats/lines/remove-line.ts';
 import { deliverHandedOver } from '../../org/delivery/handed-over.ts';
 import { chatCoalesceKey } from '../../org/delivery/wake-keys.ts';
@@ -103,6 +103,7 @@ function takeUpLines(services: Services, agentId: string, chatId: string): void 
 
 function waitText(services: Services, { id, lastSeenAt }: Device): string {
   const there = services.pcs.nameOf(id) ?? id;
-  const since = lastSeenAt === undefined ? '' : ` since ${clockTime(lastSeenAt, personZone(services))}`;
+  const since =
+    lastSeenAt === undefined ? '' : ` since ${timeOrDayTime(lastSeenAt, personZone(services), services.clock.now())}`;
   return `I was in the middle of this on ${there}, which has not been reachable${since}. So that nothing is done twice, I go on once it is back. If I am not to wait for it, write to me here.`;
 }

@@ -139,6 +139,7 @@ export function arrivalOf({ wire, personId }: Admitted, { from, local }: Met): A
   return {
     from,
     at: wire.at,
+    v: wire.v,
     first: wire.f === 1 && !personId,
     personId,
     local: local && { v: local.v, at: local.at },

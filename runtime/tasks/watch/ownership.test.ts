@@ -47,6 +47,16 @@ test('after days off, agents take up their work before their managers hear of it
   expect(takeWakes(mara, 'Stuck')).toMatchObject([{ note: expect.stringContaining('Sell the car') }]);
 });
 
+test('managers hear of stuck work on a PC that is never on for an hour', async () => {
+  const { services, timers, add, takeWakes, mara, ben, restart } = await watchedCompany();
+  add('Sell the car', { assigneeId: ben });
+  await timers.pass(20 * minuteMs);
+  services.clock.advance(2 * dayMs);
+  restart();
+  await timers.pass(20 * minuteMs);
+  expect(takeWakes(mara, 'Stuck')).toHaveLength(1);
+});
+
 test('work that has a reason to rest is not stuck', async () => {
   const { services, add, takeWakes, mara, ben, theo } = await watchedCompany();
   const later = services.clock.now() + 9 * dayMs;

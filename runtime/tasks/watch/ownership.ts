@@ -1,3 +1,4 @@
+import { clamp } from '../../../common/clamp.ts';
 import type { Run } from '../../../common/records/run.ts';
 import type { Task } from '../../../common/records/task.ts';
 import { agentOwnerOf, isClosedStatus, isPaused, openStatuses } from '../../../common/tasks/task-state.ts';
@@ -27,6 +28,8 @@ const maxPlacedPerPass = 500;
 const lateMs = 10 * secondMs;
 /** After a start or a sleep, the other PCs have by then said what they did meanwhile. */
 const heardMs = 10 * minuteMs;
+/** Since when the app has been on without telling anybody of work that stands still, also over short days. */
+const untoldSince = ['tasks', 'stuck-untold-since'] as const;
 
 /** Sees to it that all open work has an owner who moves it, and that people hear of their to-dos when due. */
 export class Ownership {
@@ -73,7 +76,7 @@ export class Ownership {
     this.#unsubscribe = () => {
       for (const stop of stops) stop();
     };
-    this.#armHourly(this.#isAlone() ? hourMs : heardMs);
+    this.#armHourly(this.#firstPassMs());
     this.due.start();
     this.#morning.start();
     return this.stop;
@@ -131,6 +134,16 @@ export class Ownership {
     return this.services.pcs.linked().length === 0;
   }
 
+  /** A PC that is on for less than an hour at a time would else never tell. */
+  #firstPassMs(): number {
+    if (!this.#isAlone()) return heardMs;
+    const { clock, kv } = this.services;
+    const now = clock.now();
+    const since = kv.get<number>(...untoldSince) ?? now;
+    kv.set(...untoldSince, since, now);
+    return clamp(since + hourMs - now, heardMs, hourMs);
+  }
+
   #armHourly(firstMs = hourMs): void {
     const { clock } = this.services;
     const dueAt = clock.now() + firstMs;
@@ -139,7 +152,9 @@ export class Ownership {
       this.#armHourly(hasSlept ? heardMs : hourMs);
       this.pass();
       this.due.checkWaits();
-      if (!hasSlept) this.escalate();
+      if (hasSlept) return;
+      this.services.kv.delete(...untoldSince);
+      this.escalate();
     }, firstMs);
   }
 

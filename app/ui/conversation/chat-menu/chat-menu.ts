@@ -98,7 +98,7 @@ async function deleteChat({ id }: Chat): Promise<void> {
   const planned = (canCall('schedules.list') && (await runOrNotify(list, 'Could not read what is planned'))) || [];
   const lines = planned.filter((one) => one.kind === 'message' && scheduleState(one) !== 'ended');
   const note = lines.length > 0 ? `What is scheduled in it is not sent: ${scheduleNames(lines)}.` : undefined;
-  const body = 'Its messages are deleted for good. Its tasks stay.';
+  const body = 'Its messages are deleted for good. Its files go too, unless something else uses them. Its tasks stay.';
   if (await confirmDialog({ title: 'Delete chat?', body, note, confirmLabel: 'Delete', danger: true }))
     await closeAfter(id, () => rpc.call('chats.delete', { id }), 'Could not delete');
 }

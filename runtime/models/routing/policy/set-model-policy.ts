@@ -18,10 +18,11 @@ export function setModelPolicy(
   services: Pick<Services, 'clock' | 'kv' | 'settings' | 'agents' | 'chats'>,
   target: PolicyTarget,
   value: unknown,
+  by = humanId,
 ): void {
   const policy = validatePolicy(value);
   if (target.conversationId) setInChat(services, target.conversationId, target.agentId, policy);
-  else if (target.agentId) setForAgent(services, target.agentId, policy);
+  else if (target.agentId) setForAgent(services, target.agentId, policy, by);
   // For the company "auto" is a choice as well: it takes the Work model away.
   else setForCompany(services, isPlainObject(value) && value.pin === 'auto' ? { ...policy, pin: 'auto' } : policy);
 }
@@ -35,9 +36,9 @@ function setForCompany(
   else kv.delete(...defaultPolicyPlace);
 }
 
-function setForAgent(services: Pick<Services, 'agents'>, agentId: string, policy: ModelPolicy): void {
+function setForAgent(services: Pick<Services, 'agents'>, agentId: string, policy: ModelPolicy, by: string): void {
   requireAgent(services, agentId);
-  services.agents.update(agentId, { modelPolicy: { ...policy } });
+  services.agents.update(agentId, { modelPolicy: policy }, by);
 }
 
 function setInChat(

@@ -130,7 +130,7 @@ function modelListText(
   const notes = [
     hidden > 0 &&
       `${hidden} more cannot run right now (includeUnavailable: true lists ${hidden > 1 ? 'them' : 'it'} with the reason).`,
-    pin && startModelNote(agent, pin, pinned && modelRow(services, access, pinned)),
+    pin ? startModelNote(agent, pin, pinned && modelRow(services, access, pinned)) : leftToWorkNote(agent),
     rows.length > 0 && howToAsk,
   ];
   const whole = (lines: (string | false)[]) => [head, ...lines, ...notes].filter(Boolean).join('\n');
@@ -167,12 +167,21 @@ function fittingModels(
 }
 
 function startModelNote(agent: Agent, pin: Pin, row: ModelRow | undefined): string {
-  const setter = pin.source === 'agent' ? ownPolicy(agent).pinBy : undefined;
-  const by = setter ? (setter.self ? ' (I set it myself)' : ` (${setter.name} set it)`) : '';
+  const by = pin.source === 'agent' ? setBy(agent) : '';
   const start = `My start model is ${row?.model.name ?? pin.modelId}${by}`;
   return row?.state === 'ok'
     ? `${start}; I run on it from my next context.`
     : `${start}; it cannot run now (${row?.stateText ?? 'no usable account'}) – until then my turns start on a model from the strongest tier that runs at most at its price.`;
+}
+
+function leftToWorkNote(agent: Agent): string {
+  const by = setBy(agent);
+  return by && `My kind of work settles my model${by}.`;
+}
+
+function setBy(agent: Agent): string {
+  const { pinBy } = ownPolicy(agent);
+  return pinBy ? (pinBy.self ? ' (I set it myself)' : ` (${pinBy.name} set it)`) : '';
 }
 
 interface ModelRow {

@@ -1,4 +1,3 @@
-import { dropUndefined } from '../../../../common/columns.ts';
 import { is } from '../../../../common/fields/is.ts';
 import { effortLevels } from '../../../../common/models/effort-levels.ts';
 import { oneLine } from '../../../../common/text/cut-text.ts';
@@ -108,9 +107,7 @@ function storeWish(wish: Wish, { chosen, effort, currentId }: WeighedWish, conte
 }
 
 /** Without a model it takes the start model away, but only one that the agent had set itself. */
-function writeStartModel({ agents, clock }: Services, agentId: string, modelId: string | undefined): void {
-  const agent = agents.require(agentId);
-  if (!modelId && !ownPolicy(agent).pinBy?.self) return;
-  const pinBy = modelId && { name: agent.name, at: clock.now(), self: true };
-  agents.update(agentId, { modelPolicy: dropUndefined({ ...agent.modelPolicy, pin: modelId, pinBy }) });
+function writeStartModel({ agents }: Services, agentId: string, modelId: string | undefined): void {
+  const policy = ownPolicy(agents.require(agentId));
+  if (modelId || policy.pinBy?.self) agents.update(agentId, { modelPolicy: { ...policy, pin: modelId } }, agentId);
 }

@@ -82,7 +82,10 @@ test('a pin keeps who set it until the model changes', async () => {
     pinBy: { name: 'Mara', at: services.clock.now() },
   });
   await own('agents.update', { model: '' });
-  expect(services.agents.require(ben).modelPolicy).toEqual({});
+  expect(services.agents.require(ben).modelPolicy).toEqual({
+    pinBy: { name: 'Ben', at: services.clock.now(), self: true },
+  });
+  expect((await own('models.list')).text).toContain('My kind of work settles my model (I set it myself).');
 });
 
 test('a voice keeps what a change does not name', async () => {

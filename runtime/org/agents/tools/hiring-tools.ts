@@ -197,9 +197,9 @@ async function hireOne(context: ToolContext, hire: Hire): Promise<JsonObject> {
     });
     const changes: AgentChanges = {
       ...(pc && !pc.self && { deviceId: pc.id }),
-      ...((pin?.id || effort) && { modelPolicy: changedPolicy(context, agent, effort, pin) }),
+      ...((pin?.id || effort) && { modelPolicy: changedPolicy(agent, effort, pin) }),
     };
-    return Object.keys(changes).length > 0 ? agents.update(agent.id, changes) : agent;
+    return Object.keys(changes).length > 0 ? agents.update(agent.id, changes, caller.id) : agent;
   });
 
   const ignored =

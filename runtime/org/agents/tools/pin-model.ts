@@ -1,4 +1,3 @@
-import { dropUndefined } from '../../../../common/columns.ts';
 import { throwBadRequest } from '../../../../common/errors.ts';
 import type { JsonObject } from '../../../../common/json.ts';
 import { sourceKind } from '../../../../common/models/accounts/source-kind.ts';
@@ -6,9 +5,9 @@ import { specialUses } from '../../../../common/models/special-uses.ts';
 import type { Agent } from '../../../../common/records/agent.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
 import { joined } from '../../../../common/text/wording.ts';
+import { ownPolicy } from '../../../models/routing/policy/effective-policy.ts';
 import { accountAccess } from '../../../models/routing/pool/account-access.ts';
 import type { Services } from '../../../services.ts';
-import type { ToolContext } from '../../../tools/tool-context.ts';
 
 export interface PinWish {
   /** Absent for automatic. */
@@ -53,22 +52,6 @@ function rankedMatches(services: Services, text: string) {
 }
 
 /** The policy with a new effort or pin; what is not given stays. */
-export function changedPolicy(
-  context: ToolContext,
-  agent: Agent,
-  effort: string | undefined,
-  pin: PinWish | undefined,
-) {
-  const { services, agent: caller } = context;
-  const policy: JsonObject = { ...agent.modelPolicy };
-  if (effort) policy.effort = effort === 'auto' ? undefined : effort;
-  if (pin && pin.id !== policy.pin) {
-    policy.pin = pin.id;
-    policy.pinBy = pin.id && {
-      name: caller.name,
-      at: services.clock.now(),
-      ...(agent.id === caller.id && { self: true }),
-    };
-  }
-  return dropUndefined(policy);
+export function changedPolicy(agent: Agent, effort: string | undefined, pin: PinWish | undefined): JsonObject {
+  return { ...ownPolicy(agent), ...(effort && { effort }), ...(pin && { pin: pin.id }) };
 }

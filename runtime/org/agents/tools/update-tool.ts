@@ -14,7 +14,6 @@ import { cutText } from '../../../../common/text/cut-text.ts';
 import { joined } from '../../../../common/text/wording.ts';
 import { withWhoseWords } from '../../../memory/words/whose-text.ts';
 import { voiceTraits } from '../../../models/voices/voice-offers.ts';
-import type { Services } from '../../../services.ts';
 import { displayNameOf } from '../../../tools/chat-context.ts';
 import { defineTool } from '../../../tools/define-tool.ts';
 import { changedList, textChanges, withChanges } from '../../../tools/text-changes.ts';
@@ -175,7 +174,7 @@ export const updateAgentTool = defineTool({
     const changes = checked();
     if (instructions !== undefined) changes.instructions = instructions;
     if (portrait) changes.avatar = { kind: 'image', value: portrait, color: args.avatar?.color ?? before.avatar.color };
-    const agent = hasChanges ? saveAgent(services, before, changes) : before;
+    const agent = hasChanges ? saveAgent(context, before, changes) : before;
     if (args.avatar?.fileId) announcePortrait(context, agent);
     const homeState = home === undefined ? undefined : services.agentCore.setHome(agent.id, home);
     const pc = agentPcName(services, agent.deviceId);
@@ -220,15 +219,15 @@ function checkedChanges(
     managerId: managerId === '' || managerId === humanId ? null : managerId,
     spaceId: spaceId === undefined ? undefined : requireActiveSpace(context.services, spaceId).id,
     avatar: avatar && dropUndefined(avatarFrom(context, agent, name ?? agent.name, { ...avatar, shrunk })),
-    modelPolicy: effort || pin ? changedPolicy(context, agent, effort, pin) : undefined,
+    modelPolicy: effort || pin ? changedPolicy(agent, effort, pin) : undefined,
   } satisfies EachField<Pick<AgentChanges, Exclude<AgentFieldWith<{ inTool: true }>, 'instructions'>>>);
 }
 
-function saveAgent(services: Services, { id, name }: Agent, changes: AgentChanges): Agent {
+function saveAgent({ services, agent: caller }: ToolContext, { id, name }: Agent, changes: AgentChanges): Agent {
   const { agents, log } = services;
   refuseOnCompanyAgent(services, id);
   try {
-    return agents.update(id, changes, 'agent');
+    return agents.update(id, changes, caller.id);
   } catch (error) {
     if (error instanceof OstrelError) throw error;
     log.warn('agents.update not saved', { agentId: id, error: errorText(error) });

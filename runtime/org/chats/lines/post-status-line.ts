@@ -1,16 +1,26 @@
 import type { LineChange } from '../../../../common/chats/line-rules.ts';
 import { agentIdsOf } from '../../../../common/chats/members.ts';
-import { newId, systemId } from '../../../../common/ids.ts';
+import { systemId } from '../../../../common/ids.ts';
 import type { Message, StatusDetails, StatusLine } from '../../../../common/records/message.ts';
 import { guarded } from '../../../../machine/log/log.ts';
 import type { Services } from '../../../services.ts';
+import { messageIdFor } from './message-id.ts';
 import { publishMessage } from './publish-line.ts';
 import { appendLine } from './send-line.ts';
 
 type Needs = Pick<Services, 'clock' | 'log' | 'db' | 'bus' | 'chats' | 'delivery'>;
 
-/** Tells the chat's other agents, who may have read the line already, that it changed. Those at work hear it at once. */
-export function postEditNote(services: Services, line: Message, change: LineChange, actor: string): void {
+/**
+ * Tells the chat's other agents, who may have read the line already, that it changed. Those at work hear it at once. By a
+ * `clientId`, several PCs that see the same change make one note of it.
+ */
+export function postEditNote(
+  services: Services,
+  line: Message,
+  change: LineChange,
+  actor: string,
+  clientId?: string,
+): void {
   // An agent that has left the chat may have the line before it too.
   services.db.afterCommit(() =>
     guarded(services.log, 'changed line not heard', () => services.turns.lineChanged(line, actor)),
@@ -21,8 +31,9 @@ export function postEditNote(services: Services, line: Message, change: LineChan
     line.conversationId,
     noteOf(`Message #${line.seq} was ${change}`, details),
     services.clock.now(),
+    clientId,
   );
-  post(services, note);
+  if (!services.chats.message(note.id)) post(services, note);
 }
 
 /** A line of the app's own for who reads the chat here. */
@@ -49,9 +60,14 @@ function noteOf(text: string, details: StatusDetails): StatusLine {
   return { type: 'note', text, details };
 }
 
-function systemStatusMessage(conversationId: string, status: StatusLine, createdAt: number): Message {
+function systemStatusMessage(
+  conversationId: string,
+  status: StatusLine,
+  createdAt: number,
+  clientId?: string,
+): Message {
   return {
-    id: newId('msg', createdAt),
+    id: messageIdFor(conversationId, clientId, createdAt),
     conversationId,
     seq: 0,
     authorId: systemId,

@@ -14,16 +14,18 @@ const unaddressedLine =
 /** Of a person's line. After that of anybody else the lead is not woken again. */
 const unaddressedPersonLine = `${unaddressedLine} If no one claims it, the lead checks once.`;
 
-const nudgeStart = /^Line #\d+ here names none of us/m;
+/** Also as earlier versions say it: such a wake may have waited for days, or come from another PC. */
+const unaddressedStart = /^The newest line here names no/m;
+const nudgeStart = /^Line #\d+ here names no/m;
 
 /** Whether an agent was only woken for a line that may as well be somebody else's. */
 export function isForWhoeverMinds(note = ''): boolean {
-  return note.includes(unaddressedLine) || nudgeStart.test(note);
+  return unaddressedStart.test(note) || nudgeStart.test(note);
 }
 
 /** The paragraphs of a wake's note, but for those that say that its line names no one. */
 export function besideUnaddressed(note = ''): string[] {
-  return note.split('\n\n').filter((text) => text && text !== unaddressedLine && text !== unaddressedPersonLine);
+  return note.split('\n\n').filter((text) => text && !unaddressedStart.test(text));
 }
 
 /** Finds who answers a line that names no one. */

@@ -9,6 +9,7 @@ import { openDirectChat } from '../../chats/direct/open-direct-chat.ts';
 import type { NewLine } from '../../chats/lines/send-line.ts';
 import { addressedSeqs } from '../addressed-marks.ts';
 import { setReplyMode } from '../set-reply-mode.ts';
+import { besideUnaddressed } from './place-unaddressed.ts';
 
 type Name = 'mara' | 'ben' | 'ida' | 'theo';
 type Line = Omit<Partial<NewLine>, 'authorId'> & { by?: Name | 'ann' | 'bot' | 'contact' };
@@ -120,6 +121,8 @@ test("the lead's nudge is due after five minutes, unless any agent writes first"
   say(room, 'Who takes this?');
   const [wake, nudge] = services.wakes.list(mara);
   expect(wake?.note).toMatch(/^The newest line here names none of us/);
+  // In an earlier version's words.
+  expect(besideUnaddressed(wake?.note?.replace('none of us', 'no one'))).toEqual([]);
   expect(nudge).toMatchObject({ reason: 'review', dueAt: services.clock.now() + 300_000 });
   expect(nudge?.note).toMatch(/^Line #1 here names none of us/);
 

@@ -140,6 +140,28 @@ test.each(['[{"fileId":"', '{}', ''])('a list of the library that comes as %j de
   expect(areHere()).toEqual([true, true, true]);
 });
 
+test('what was just added to the library of the other PC stays here, where its bytes may lie alone', async () => {
+  const { here, there, pass } = await laptopWithPhotos([]);
+  await pass(hourMs);
+  const [kept, other] = [
+    await here.files.put(Buffer.from('kept'), 'a.jpg'),
+    await here.files.put(Buffer.from('b'), 'b.jpg'),
+  ];
+  new FileRepo(there.db).insert(kept);
+  there.media.record(kept, undefined);
+  there.media.library.keep(kept.id);
+  const left = async () => {
+    here.clock.advance(hourMs);
+    here.files.reclaim([kept.id, other.id]);
+    await here.files.reclaimer.idle();
+    return [kept, other].map(({ id }) => existsSync(here.files.path(id)));
+  };
+  const asked = vi.spyOn(here.devices, 'call').mockRejectedValue(new Error('cut off'));
+  expect(await left()).toEqual([true, true]);
+  asked.mockRestore();
+  expect(await left()).toEqual([true, false]);
+});
+
 test('a picture that is in the libraries of two PCs can be deleted in each', async () => {
   const { here, there, files } = await laptopWithLibrary();
   await here.files.put(Buffer.from('kept'), 'kept.jpg');

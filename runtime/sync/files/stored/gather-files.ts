@@ -4,6 +4,7 @@ import { batchesOf } from '../../../../common/batches.ts';
 import { clamp } from '../../../../common/clamp.ts';
 import { errorText, OstrelError } from '../../../../common/errors.ts';
 import { asObject } from '../../../../common/json.ts';
+import type { Device } from '../../../../common/records/device.ts';
 import { mebibyte } from '../../../../common/sizes.ts';
 import { hourMs, secondMs } from '../../../../common/time/durations.ts';
 import { type Timers, unrefTimers } from '../../../../common/time/timers.ts';
@@ -81,6 +82,22 @@ export class FileGatherer {
       elsewhere.answered(pcId, batch, await heldThere(this.services, pcId, batch));
   }
 
+  /** Whether each of the person's PCs that is linked has said what was added to its library, as far as its version can. */
+  async hearLibraries(): Promise<boolean> {
+    const { pcs, devices, log } = this.services;
+    const there = pcs.isMembers() ? [] : pcs.own(({ id }) => devices.isOnline(id));
+    const hasSaid = async ({ id }: Pick<Device, 'id'>) => {
+      try {
+        await noteLibraryOf(this.services, id);
+        return true;
+      } catch (error) {
+        log.info('library of another PC not read', { error: errorText(error) });
+        return isUnknownThere(error);
+      }
+    };
+    return (await Promise.all(there.map(hasSaid))).every(Boolean);
+  }
+
   async idle(): Promise<void> {
     while (this.#running) await this.#running;
   }
@@ -155,7 +172,11 @@ async function heldThere(
     const marks = String(data);
     return new Set(ids.filter((_, at) => marks[at] === '1'));
   } catch (error) {
-    if (error instanceof OstrelError && error.code === 'bad_request') return undefined;
+    if (isUnknownThere(error)) return undefined;
     throw error;
   }
+}
+
+function isUnknownThere(error: unknown): boolean {
+  return error instanceof OstrelError && error.code === 'bad_request';
 }

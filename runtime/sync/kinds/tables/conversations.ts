@@ -2,6 +2,7 @@ import { type EachField, jsonList, jsonObject, toJson } from '../../../../common
 import { isCompanyRoom } from '../../../../common/ids.ts';
 import { asNumber, asObjects, asText, type JsonObject } from '../../../../common/json.ts';
 import type { ChatSettings, Conversation } from '../../../../common/records/conversation.ts';
+import { parseStamp } from '../../../../common/stamps.ts';
 import { quoted } from '../../../../common/text/wording.ts';
 import { guarded } from '../../../../machine/log/log.ts';
 import { markCompanyRoom } from '../../../org/chats/company-room-settings.ts';
@@ -13,6 +14,7 @@ import type { Database } from '../../../storage/database.ts';
 import { SyncUnits } from '../../../storage/sync-units/sync-units.ts';
 import { chatTitleOf } from '../../../visibility/chat-title-of.ts';
 import { lineReceipts } from '../../line-receipts.ts';
+import { SyncSeen } from '../../records/sync-seen.ts';
 import { announceChat } from './announce-record.ts';
 import { placeBeforeFirst } from './earlier-lines.ts';
 import type { TableRules } from './table-kind.ts';
@@ -57,14 +59,14 @@ export function conversationRules(services: Services): TableRules {
         if (!isThere.has(memberId)) seeToLeftElsewhere(services, { chatId: id, memberId });
       return areMerged || anew?.where === 'here' ? 'merged' : undefined;
     },
-    drop: (id) => {
+    drop: (id, { v }) => {
       const chat = chats.get(id);
       if (!chat || isCompanyRoom(id)) return;
       for (const subChatId of chats.subChatIds(id)) {
         db.run("UPDATE conversations SET settings = json_remove(settings, '$.parentId') WHERE id = ?", [subChatId]);
         services.chats.emitConversation(subChatId);
       }
-      guarded(services.log, 'lines that nobody read not told of', () => tellUnread(services, chat), { id });
+      guarded(services.log, 'lines that nobody read not told of', () => tellUnread(services, chat, v), { id });
       removeLikeElsewhere(services, chat);
     },
   };
@@ -72,9 +74,12 @@ export function conversationRules(services: Services): TableRules {
 
 const linesLookedAt = 50;
 
-/** What this PC's person wrote last had reached nobody when the chat was deleted on another PC: it goes with the chat. */
-function tellUnread(services: Services, chat: Conversation): void {
-  const { chats, pcs, notifications } = services;
+/**
+ * What this PC's person wrote here last had reached nobody when the chat was deleted on another PC, not even that one: it goes
+ * with the chat. `removal`: the version by which it went.
+ */
+function tellUnread(services: Services, chat: Conversation, removal: string): void {
+  const { chats, db, numbers, pcs, notifications } = services;
   const person = pcs.person();
   if (!chats.members(chat.id).some(({ memberId }) => memberId !== person)) return;
   const lines = chats.messages(chat.id, { limit: linesLookedAt }).filter(({ kind }) => kind === 'text');
@@ -84,7 +89,13 @@ function tellUnread(services: Services, chat: Conversation): void {
     chat.id,
     last.map(({ id }) => id),
   );
-  const unread = last.filter(({ id }) => receipts[id]?.members.every((memberId) => memberId === person));
+  const [units, seen, deletedOn] = [new SyncUnits(db), new SyncSeen(db), parseStamp(removal)?.device ?? 0];
+  const hadNot = (id: string) => {
+    const { v = '' } = units.get('messages', id) ?? {};
+    // Their other PCs may hold it, too, and would tell them once more.
+    return parseStamp(v)?.device === numbers.self()?.device && !seen.holds(deletedOn, v);
+  };
+  const unread = last.filter(({ id }) => hadNot(id) && receipts[id]?.members.every((memberId) => memberId === person));
   if (unread.length === 0) return;
   const [title, words] = [
     quoted(chatTitleOf(services, chat.id, person), 60),

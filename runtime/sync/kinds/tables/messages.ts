@@ -26,9 +26,12 @@ import type { Incoming, TableRules } from './table-kind.ts';
 
 const maxUntold = 100;
 
-/** A planned line that two PCs sent while apart, after its text was changed on one of them. */
+/**
+ * A person's planned line that two PCs sent while apart, after its text was changed on one of them. In an agent's, each PC
+ * links files to where they lie there.
+ */
 function isSentApart(line: Message, before: Message): boolean {
-  const isPlanned = before.meta.scheduleId !== undefined && before.state === 'final';
+  const isPlanned = before.meta.scheduleId !== undefined && before.state === 'final' && before.authorKind === 'human';
   return isPlanned && line.body !== before.body && line.editedAt === before.editedAt;
 }
 
@@ -88,7 +91,7 @@ export function messageRules(services: Services): TableRules {
     db.beforeCommit(() => lines.index(edited));
     db.afterCommit(() => {
       services.delivery.namedAnew(edited, before);
-      const tell = () => postEditNote(services, edited, 'edited', line.authorId);
+      const tell = () => postEditNote(services, edited, 'edited', line.authorId, `apart:${line.id}`);
       guarded(services.log, 'changed line not told of', tell, { messageId: line.id });
     });
     return 'merged';

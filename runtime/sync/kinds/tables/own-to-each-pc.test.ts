@@ -394,6 +394,26 @@ test('a planned message that both PCs sent while apart, one with other words, is
   }
 });
 
+test('an agent’s planned message that both PCs sent was edited by nobody, though each links its file to another place', async () => {
+  const { home, laptop, meet } = await twoOpenPcs();
+  const hire = (name: string) => home.agents.create({ name, createdBy: humanId }).id;
+  const [mara, ben] = [hire('Mara'), hire('Ben')];
+  const conversationId = home.chats.create({ title: 'Launch', agentIds: [mara, ben], createdBy: humanId }).id;
+  const spec = { at: home.clock.now() + hourMs };
+  const planned = { kind: 'message', title: 'Read [it](plan.md)', spec, conversationId } as const;
+  const { id } = home.scheduler.create({ ...planned, ownerId: mara });
+  await meet();
+  for (const pc of [home, laptop]) {
+    writeFileSync(join(pc.paths.workspace, 'plan.md'), 'First we plan.');
+    pc.clock.advance(hourMs);
+    fireSchedule(pc, pc.scheduler.require(id), spec.at);
+  }
+  await meet();
+  await meet();
+  const bodies = home.chats.messages(conversationId).map(({ body }) => body);
+  expect(bodies).toEqual(['Scheduled · a message', expect.stringMatching(/^Read \[it\]\(\/.*plan\.md\)$/)]);
+});
+
 test('what a colleague brings to one PC counts on the others, too', async () => {
   const { home, laptop, meet } = await twoOpenPcs();
   const ann = home.people.save({ name: 'Ann' }).id;

@@ -45,7 +45,7 @@ export interface TableRules
   /** Tells of a record from before this PC was in the company in short. False when it has to be told of like any other. */
   history?(state: JsonObject): boolean;
   /** Removes the record upon another PC's word. "never": nobody removes any, so one that is lost here is no news. */
-  drop: ((id: string) => unknown) | 'never';
+  drop: ((id: string, arrival: Arrival) => unknown) | 'never';
 }
 
 /** The kind of one shared table: each row is a record. */
@@ -128,10 +128,10 @@ export function tableKind(services: Services, table: RecordTable, rules: TableRu
         }
         return true;
       }),
-    drop: (id) => {
+    drop: (id, arrival) => {
       if (!drop) return;
       tell(waiting.letGo(table, id));
-      drop(id);
+      drop(id, arrival);
       parts?.times.forget(id);
       waiting.settle(table, id);
     },
@@ -140,7 +140,8 @@ export function tableKind(services: Services, table: RecordTable, rules: TableRu
     emit: (id, arrival, existed, state) => {
       if (existed || !arrival.first || !state || !rules.history?.(state))
         announceRecord(services, table, id, { arrival, existed });
-      if (state && !existed && !arrival.first && arrival.personId === undefined) countBrought(services, table, state);
+      if (state && !existed && !arrival.first && arrival.personId === undefined)
+        countBrought(services, table, state, arrival.at);
     },
     settle: (id) => {
       waiting.settle(table, id);

@@ -51,8 +51,7 @@ export function createTask(services: Services, input: NewTask, options: CreateOp
   return services.db.tx(() => {
     tasks.repo.insert(task, clientId);
     if (quest?.kind === 'todo') tasks.mutate(quest.id, (draft) => setFields(draft, { kind: 'quest' }));
-    hideQuotedNote(services, task.id);
-    const made = tasks.require(task.id);
+    const made = hideQuotedNote(services, task);
     const view = tasks.emit(made);
     tasks.emitStored(quest?.id);
     tellCreated(services, made);

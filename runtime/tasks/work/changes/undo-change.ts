@@ -6,6 +6,7 @@ import { applyUndo, changeToUndo } from '../../../../common/tasks/changes.ts';
 import { isClosedStatus } from '../../../../common/tasks/task-state.ts';
 import { followUndo } from '../../../org/taken-back/undone-change.ts';
 import { seeToReached } from '../../../org/taken-back/what-goes-back.ts';
+import { hideQuotedNote } from '../../../org/task-rooms/quotes.ts';
 import type { Services } from '../../../services.ts';
 import { memberDisplayName } from '../../../visibility/member-names.ts';
 import { afterWrite } from '../after-write.ts';
@@ -23,12 +24,13 @@ export function undoChange(services: Services, before: Task, by: string, changeI
   const wasClosed = isClosedStatus(before.status);
   if (wasClosed && change.before.status && !isClosedStatus(change.before.status)) checkQuestOpenFor(services, before);
 
-  const after = services.tasks.mutate(before.id, (task, now) => {
+  const undone = services.tasks.mutate(before.id, (task, now) => {
     applyUndo(task, change, by, memberDisplayName(services, by), now);
     if (isRequest(before)) closeAgain(task, before);
     // The quest it came from may be closed or gone by now, or the task may have become a quest itself.
     checkPlace(services, before, task);
   });
+  const after = hideQuotedNote(services, undone);
   services.tasks.emit(after);
   afterWrite(services, after, () => followUndo(services, before, after, change, by));
 

@@ -39,12 +39,9 @@ export function updateTask(services: Services, before: Task, given: TaskPatch, b
     if (!patch.pasted) noteTyped(task, before);
     recordChange(task, before, by, 'update', now);
   };
-  const after = services.tasks.mutate(before.id, edit, rev);
+  const after = hideQuotedNote(services, services.tasks.mutate(before.id, edit, rev));
   services.tasks.emit(after);
-  if (after.parentId !== before.parentId) {
-    hideQuotedNote(services, after.id);
-    seeToReached(services, 'work', { before });
-  }
+  if (after.parentId !== before.parentId) seeToReached(services, 'work', { before });
   tellChanged(services, before, after, by);
   return services.tasks.requireView(before.id);
 }

@@ -67,7 +67,7 @@ export function giveTask(
 ): TaskView {
   return services.db.tx(() => {
     // Before the change of hands, whose record would keep the words for its undoing.
-    hideQuotedNote(services, id, [target.id ?? humanId]);
+    hideQuotedNote(services, services.tasks.require(id), [target.id ?? humanId]);
     return handOver(services, id, target, by, options);
   });
 }
