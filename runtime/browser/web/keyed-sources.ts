@@ -2,7 +2,7 @@ import { systemId } from '../../../common/ids.ts';
 import { asObject, asObjects, asText, isPlainObject, type JsonObject, tryParseJson } from '../../../common/json.ts';
 import type { SecretInfo } from '../../../common/records/secret.ts';
 import { tryParseUrl } from '../../../common/web-hosts.ts';
-import { registrableDomain } from '../../net/sites.ts';
+import { registrableDomain, siteSources } from '../../net/sites.ts';
 import { rulesOfKind } from '../../security/secrets/kind-rules.ts';
 import type { ToolRun } from '../../tools/tool-context.ts';
 import { isWebUrl } from './fetch-rules.ts';
@@ -70,7 +70,7 @@ export function searchKeySource({ services: { secrets, outside }, yes }: ToolRun
   for (const { name, word, domain, address, request } of providers) {
     // A key of another site stays there, whatever its name says.
     const isFor = ({ label, source = '' }: SecretInfo) => {
-      const site = registrableDomain(source);
+      const site = siteSources(source).map(registrableDomain)[0];
       return site ? site === registrableDomain(domain) : word.test(label);
     };
     const secret = alone.find((one) => rulesOfKind(one.kind).isKey && isFor(one));

@@ -129,7 +129,7 @@ test('web.search tries the keyed source, then the result pages', async () => {
   const key = { label: 'Brave New Shop', kind: 'api_key', value: 'shop-key-456', source: 'shop.example' } as const;
   await services.secrets.save(key);
   expect(await found('cheese')).toContain('via DuckDuckGo]');
-  await services.secrets.save({ label: 'Brave key', kind: 'api_key', value: 'brave-key-123' });
+  await services.secrets.save({ label: 'Brave key', kind: 'api_key', value: 'brave-key-123', source: '.env' });
   expect(await found('nothing')).toMatch(/via Brave Search\]\nNo results\./);
   expect(await found('blocked')).toContain(
     'via Bing; Brave Search: HTTP 500; DuckDuckGo: a bot check (this search cannot pass one)]\n1. B\n   https://b.example/\n   Second',

@@ -36,14 +36,14 @@ export async function answerCalendarAsk(services: Services, request: unknown, ca
   const here = calendarHere(services, humanId, span.startAt, span.endAt);
   const asked = { from: span.startAt, to: span.endAt };
   const connects = () => services.calendarSources.list(humanId).some(({ visible }) => visible) || undefined;
+  // To a partner it is somebody else's calendar, though both keep the company.
+  const isTheirs = services.pcs.of(services.pcs.person()).some(({ id }) => id === caller.id);
   // The person's own PCs ask each of them.
-  const answer = services.pcs.isOwnPc(caller.id)
-    ? { ...here, connects: connects() }
-    : forOthers(await withOwnPcs(services, here, asked));
+  const answer = isTheirs ? { ...here, connects: connects() } : forOthers(await withOwnPcs(services, here, asked));
   const role = services.pcs.roleOf(caller);
   // An employee's PC hears when its manager is busy, never with what.
   if (op === 'busy' || role === 'employee') return answer;
-  const entries = sharedEntries(services, humanId, asked, { forCompany: !services.pcs.isOwnPc(caller.id) });
+  const entries = sharedEntries(services, humanId, asked, { forCompany: !isTheirs });
   return { ...answer, entries: entries.slice(0, maxEntries) };
 }
 

@@ -38,6 +38,11 @@ test('a linked PC learns what its place in the company allows, and books only fr
     { title: 'Busy', kind: 'to-do' },
     { title: 'Busy', kind: 'to-do' },
   ]);
+  const carl = services.people.save({ name: 'Carl', role: 'ceo' }).id;
+  const user = services.numbers.userOf(carl)?.n;
+  addLinkedPc(services.db, 'dev_carls001', { user, pairedAt: services.clock.now() + 1 });
+  const told = await ask('dev_carls001', { op: 'list', ...window });
+  expect(told).toMatchObject({ entries: [{ title: 'Busy', startAt }, {}, {}] });
 
   const booking = { op: 'add', title: 'Review\nnow', startAt: endAt, endAt: endAt + 1 };
   expect(await ask('dev_ann00001', booking)).toMatchObject({ busy: [{ startAt: endAt }], event: { startAt: endAt } });

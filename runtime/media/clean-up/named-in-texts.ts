@@ -1,6 +1,6 @@
 import { type Dirent, existsSync, readdirSync } from 'node:fs';
 import { extname, join } from 'node:path';
-import { systemErrorCode } from '../../../common/errors.ts';
+import { systemErrorCode, throwUnavailable } from '../../../common/errors.ts';
 import { readFileSync } from '../../../machine/files/open-file.ts';
 import { agentFiles } from '../../storage/agent-folder.ts';
 
@@ -15,7 +15,8 @@ export function namedInTexts(paths: readonly string[], id: string): boolean {
 /** The folders of skills in the workspace: the company's, and those of its agents. */
 export function workspaceSkills(workspace: string): string[] {
   // On a disk that is away now, they may name anything.
-  if (!existsSync(workspace)) throw new Error('the workspace is not there');
+  if (!existsSync(workspace))
+    throwUnavailable(`${workspace} is not there, and its skills may use the file. Connect its disk, then try again.`);
   const agents = join(workspace, 'agents');
   const ids = ifThere(() => readdirSync(agents)) ?? [];
   return [join(workspace, 'skills'), ...ids.map((id) => join(agents, id, 'skills'))];

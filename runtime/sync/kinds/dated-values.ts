@@ -88,6 +88,16 @@ export class ChangeTimes {
     if (!isDeepStrictEqual(noted, kv.get(this.namespace, key))) kv.set(this.namespace, key, noted, clock.now());
   }
 
+  /** These parts are no longer the record's. Gives those that are still as they were noted: an edit since is somebody else's. */
+  takeOut(key: string, prints: Prints, isTaken: (name: string) => boolean): Times {
+    const { kv, clock } = this.services;
+    const noted = Object.entries(kv.get<Noted>(this.namespace, key) ?? {});
+    const taken = noted.filter(([name]) => isTaken(name));
+    if (taken.length === 0) return {};
+    kv.set(this.namespace, key, Object.fromEntries(noted.filter(([name]) => !isTaken(name))), clock.now());
+    return Object.fromEntries(taken.flatMap(([name, { at, h }]) => (h === (prints[name] ?? '') ? [[name, at]] : [])));
+  }
+
   isNoted(key: string): boolean {
     return this.services.kv.has(this.namespace, key);
   }

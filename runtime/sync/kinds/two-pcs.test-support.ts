@@ -24,16 +24,24 @@ export async function twoPcs(
   await laptop.numbers.exchange(async (ours) => (await home.numbers.answer(ours)).ours);
   home.pcs.emit(laptop.pcs.self()?.id ?? '');
   laptop.pcs.emit(home.pcs.self()?.id ?? '');
+  const stops = new Map<TestPc, () => void>();
+  onTestFinished(() => {
+    for (const stop of stops.values()) stop();
+  });
+  const open = (services: TestPc) => {
+    services.sync.records = new SyncRecords(services, syncKinds(services));
+    stops.set(services, services.sync.records.attach());
+  };
+  const stamped = async ({ sync: { records } }: TestPc) => {
+    await records.stamped();
+    await records.stampOutside();
+  };
   for (const services of pcs) {
     services.sync.gates = { outgoing: (unit) => unit, incoming: (wire) => ({ wire }), sent: () => {} };
-    services.sync.records = new SyncRecords(services, syncKinds(services));
-    onTestFinished(services.sync.records.attach());
+    open(services);
   }
   await joined?.(home, laptop);
-  for (const services of pcs) {
-    await services.sync.records.stamped();
-    await services.sync.records.stampOutside();
-  }
+  for (const services of pcs) await stamped(services);
 
   /** What the other PC lacks, as it leaves this one. */
   async function lacking(from: Services, to: Services): Promise<SyncUnitWire[]> {
@@ -62,6 +70,13 @@ export async function twoPcs(
     laptop,
     lacking,
     give,
+    /** The app on one of them starts anew, after what happened while it was closed. */
+    async reopen(services: TestPc, whileClosed: () => void): Promise<void> {
+      stops.get(services)?.();
+      whileClosed();
+      open(services);
+      await stamped(services);
+    },
     /** Both ways until neither has anything to say. Gives what failed, and fails itself when they never come to rest. */
     async meet(): Promise<string[]> {
       const failed: string[] = [];

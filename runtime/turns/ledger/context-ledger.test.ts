@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { humanId } from '../../../common/ids.ts';
-import { weekMs } from '../../../common/time/durations.ts';
+import { hourMs, weekMs } from '../../../common/time/durations.ts';
 import type { Services } from '../../services.ts';
 import { totalCost } from './context-item.ts';
 import { fitWindow } from './fold/fit-window.ts';
@@ -44,6 +44,24 @@ test('what people said stays longer than old work, with the question that it ans
   const shown = JSON.stringify(pastMessages(services.ledger.entries(mara, 'main'), []));
   expect(shown).toMatch(/Never write to Paul Kern.*Done\..*No, no banner.*Line 3/s);
   expect(shownTokens(services.ledger.entries(mara, 'main'))).toBeLessThanOrEqual(6000);
+});
+
+test.each([
+  ['what is planned for each hour', `meta = '{"scheduleId":"1.1.9"}'`],
+  ['the talk of colleagues', `author_id = 'per_ann00000'`],
+])('%s does not push out what the owner said, nor does the long question before it', async (_, others) => {
+  const { services, mara, store, past, answered } = await marasThread();
+  answered('Whom do you write to?', `To all of these, and to Paul Kern: ${report}`);
+  past('Never write to Paul Kern');
+  for (let n = 0; n < 60; n++) {
+    services.clock.advance(hourMs);
+    const { line } = past('Look at the orders');
+    services.db.run(`UPDATE messages SET ${others} WHERE id = ?`, [line.id]);
+  }
+  past('And now?', report);
+  fitWindow(services, store, 'run_next', 4000);
+  const shown = JSON.stringify(pastMessages(services.ledger.entries(mara, 'main'), []));
+  expect(shown).toContain('Never write to Paul Kern');
 });
 
 test('a deleted line, a forgotten text and a value saved later leave the ledger', async () => {

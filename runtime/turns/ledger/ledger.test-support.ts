@@ -12,7 +12,7 @@ export async function marasThread() {
   const room = company.chat([mara]);
   const store = services.ledger.store(mara, 'main');
   /** A finished turn: the person's line, one call for each output, and an answer. */
-  const turn = (kept: Keepsake | undefined, body: string, ...outputs: string[]) => {
+  const turn = (kept: Keepsake | undefined, body: string, outputs: string[], answer = 'Done.') => {
     const line = company.say(room, body);
     const runId = services.runs.start({ agentId: mara, trigger: 'message' }).id;
     const record = new AttemptRecord(services, store, { runId, origin: { engine: 'fake', model: 'fake-1' } });
@@ -25,7 +25,7 @@ export async function marasThread() {
       services.runs.item(runId, { kind: 'tool_call', name, data: { callId, args: {}, summary: 'Read' } });
       services.runs.item(runId, { kind: 'tool_result', name, data: { callId, ok: true, output } });
     }
-    record.close({ stop: 'done', text: 'Done.' });
+    record.close({ stop: 'done', text: answer });
     services.runs.end(runId, { status: 'done' });
     services.clock.advance(1000);
     return { line, runId };
@@ -35,9 +35,10 @@ export async function marasThread() {
     room,
     store,
     items: () => services.ledger.items(mara, 'main'),
-    past: (body: string, ...outputs: string[]) => turn(undefined, body, ...outputs),
+    past: (body: string, ...outputs: string[]) => turn(undefined, body, outputs),
+    answered: (body: string, answer: string) => turn(undefined, body, [], answer),
     /** On a service that wants something back with the calls. */
-    thoughtful: (kept: Keepsake, body: string, ...outputs: string[]) => turn(kept, body, ...outputs),
+    thoughtful: (kept: Keepsake, body: string, ...outputs: string[]) => turn(kept, body, outputs),
     /** Starts the turn in which Mara uses her tools. */
     tools() {
       const call = toolsOf(services, mara);

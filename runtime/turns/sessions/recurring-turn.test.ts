@@ -4,7 +4,7 @@ import { testTurns } from '../../../tests/support/test-turns.ts';
 import type { EngineRequest } from '../../engines/contract/engine-request.ts';
 
 /** Ben was asked for weekly work and has talked about much else since, on an engine that keeps nothing. */
-async function longTalk(more: object = {}) {
+async function longTalk(more: object = {}, wish = 'Invoices each week, please') {
   const company = await testTurns({ engine: { caps: { dynamicTools: true } } });
   const { services, ben, say, next } = company;
   const room = company.chat([ben]);
@@ -13,7 +13,7 @@ async function longTalk(more: object = {}) {
     say(room, line);
     return next();
   };
-  const order = await ask('Invoices each week, please');
+  const order = await ask(wish);
   const work = {
     ownerId: ben,
     kind: 'reminder',
@@ -66,6 +66,20 @@ test('weekly work keeps to what the person said of it as they ordered it, and la
     expect(read(turn)).not.toContain('Answer 6:');
     await turn.end(`Week ${week} is done <idle/>`);
     if (week === 2) await (await ask('Never remind Kern')).end('I leave him to you <idle/>');
+  }
+});
+
+test('of a long order, weekly work is shown the beginning, and how to read on', async () => {
+  const { next, pass } = await longTalk(
+    {},
+    `Invoices each week, but never remind Kern. ${'Customer 4711. '.repeat(3000)}`,
+  );
+  for (let week = 1; week <= 3; week++) {
+    await pass(weekMs);
+    const turn = await next();
+    expect(read(turn)).toMatch(/never remind Kern/);
+    if (week > 1) expect(read(turn).length).toBeLessThan(30_000);
+    await turn.end(`Week ${week} is done <idle/>`);
   }
 });
 

@@ -4,12 +4,14 @@
 import { originScheduleId } from '../../../common/origin.ts';
 import type { Schedule } from '../../../common/records/schedule.ts';
 import { isOnceSpec } from '../../../common/schedules/schedule-spec.ts';
+import { firstChars } from '../../../common/text/cut-text.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import { windowPlan } from '../../engines/window/window-plan.ts';
 import type { Services } from '../../services.ts';
 import { type ContextItem, isLive, refTarget } from '../ledger/context-item.ts';
 import { shownTokens } from '../ledger/history/as-shown.ts';
 import type { Entry } from '../ledger/read-entry.ts';
+import { headerOf } from '../ledger/record/input-pieces.ts';
 import type { AttemptContext } from './attempt-context.ts';
 
 /** Providers keep a prompt for some minutes. While they do, all of it costs less than a part that they have not seen. */
@@ -49,13 +51,14 @@ export function shownToRecurring(context: AttemptContext, entries: readonly Entr
   const isInChat = ({ runId = '' }: Entry) =>
     runId === order?.runId || services.runs.get(runId)?.conversationId === schedule.conversationId;
   const said = [...saidBefore(services, before, order, last), ...since];
-  const lines = new Set(bothEnds(said.filter((entry) => isLine(entry) && isInChat(entry))));
+  const lines = bothEnds(said.filter((entry) => isLine(entry) && isInChat(entry)).map(withoutLongRest));
+  const shown = new Map(lines.map((line) => [line.itemId, { ...line, kept: undefined }]));
   const isKept = ({ pinnedUntil = 0 }: Entry) => pinnedUntil > store.head().turns;
   return entries.flatMap((entry) => {
     if (isLive(entry)) return [];
     if (isOwn(entry) || isKept(entry)) return entry;
     // Without the calls that stood beside it, no provider takes back what it gave with an answer.
-    return lastTime.get(entry.itemId) ?? (lines.has(entry) ? { ...entry, kept: undefined } : []);
+    return lastTime.get(entry.itemId) ?? shown.get(entry.itemId) ?? [];
   });
 }
 
@@ -128,6 +131,13 @@ function finished(entries: readonly Entry[]): Map<string, Entry> {
 
 function isLine(entry: Entry): boolean {
   return entry.kind === 'assistant' || refTarget(entry, 'msg') !== undefined;
+}
+
+/** An order of many pages leaves its beginning, in half of the room, and the handle that brings it back. */
+function withoutLongRest(entry: Entry): Entry {
+  if (entry.state !== 'keep' || shownTokens([entry]) <= endTokens) return entry;
+  const words = entry.text.slice(headerOf(entry.text).length);
+  return { ...entry, state: 'condensed', condensed: `${firstChars(words, endTokens)} …` };
 }
 
 function bothEnds(entries: readonly Entry[]): Entry[] {

@@ -57,10 +57,38 @@ test('a partner who followed the owner until now keeps what that was, and their 
   expect(hoursOf(laptop, ann)[0]).toBe('07:00');
   laptop.clock.advance(3_600_000);
   laptop.settings.update({ day: { workStart: '10:00' } });
+  const heard = vi.fn();
+  home.bus.on('settings.updated', heard);
   expect(await meet()).toEqual([]);
+  expect(heard).toHaveBeenCalled();
   for (const pc of [home, laptop]) expect([humanId, ann].map((id) => hoursOf(pc, id)[0])).toEqual(['07:00', '10:00']);
 
   // She leads another company from now on.
   sitsAt(laptop, 'per_other0000');
   expect(await kind?.read('day')).toEqual({ value: {}, at: {} });
 });
+
+test.each([
+  ['what a partner has on a PC that follows the owner still', ann, ann, () => {}, '20:00'],
+  ['an edit of the owner’s file meanwhile', humanId, humanId, edit, '22:00'],
+  ['of a partner’s edit meanwhile, nothing', humanId, ann, edit, '20:00'],
+] as const)('as an app is updated, its other PC gets %s', async (_, atHome, atLaptop, whileClosed, workEnd) => {
+  const { home, laptop, meet, reopen } = await twoPcs(undefined, {}, (home) => sitsAt(home, atHome));
+  laptop.settings.update({ preferences: { declinedLogins: ['codex'] } });
+  await meet();
+  for (const { clock } of [home, laptop]) clock.advance(3_600_000);
+  await reopen(laptop, () => {
+    laptop.kv.delete('sync', 'settings divided for');
+    sitsAt(laptop, atLaptop);
+    whileClosed(laptop);
+  });
+  // What the owner changes brings an answer from the partner's PC.
+  if (atHome !== atLaptop) home.settings.update({ day: { bufferMin: 5 } });
+  expect(await meet()).toEqual([]);
+  const { day, preferences } = home.settings.get();
+  expect([preferences.declinedLogins, day.workEnd]).toEqual([['codex'], workEnd]);
+});
+
+function edit({ settings }: TestPc): void {
+  settings.update({ day: { workEnd: '22:00' } });
+}

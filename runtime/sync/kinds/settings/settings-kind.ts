@@ -85,11 +85,8 @@ export class SettingsKind implements RecordKind {
       if (!unit || ownSettingsIn(owners.section).length === 0) continue;
       // They led another company, whose owner's settings are held here.
       if (before && before !== humanId) this.#times.forget(key);
-      const all = Object.entries(this.#times.own(owners));
-      const goesOn = ([name]: [string, Dated]) => unit.holds(settingOf(name));
-      this.#times.note(unit, Object.fromEntries(all.filter(goesOn)));
-      const left = all.filter((setting) => !goesOn(setting));
-      if (!before) this.#times.hold(key, { ...Object.fromEntries(left), ...this.#times.held(key) });
+      const left = this.#times.takeOut(owners, (name) => !unit.holds(settingOf(name)));
+      if (!before) this.#times.hold(key, { ...left, ...this.#times.held(key) });
     }
     for (const unit of units.values()) if (!this.#times.isNoted(unit)) this.#times.note(unit);
     kv.set(...settingsDividedFor, person, clock.now());
@@ -131,7 +128,11 @@ export class SettingsKind implements RecordKind {
 
   drop(): void {}
 
-  emit(): void {}
+  /** What others have for themselves counts here, too: their to-dos ring as their day begins. */
+  emit(key: string): void {
+    const { bus, settings } = this.services;
+    if (Object.keys(this.#times.held(key)).length > 0) bus.emit('settings.updated', settings.get());
+  }
 
   listen(report: ReportChange): () => void {
     const { bus, sync } = this.services;
@@ -142,11 +143,11 @@ export class SettingsKind implements RecordKind {
       if (this.#times.isNews(unit) && sync.records.units.get(this.name, key)) report(this.name, key);
       this.#isNewsOf(unit);
     }
-    this.#takeHeld();
+    this.#takeHeld(report);
     return bus.on('settings.updated', () => {
       if (this.#taking) return;
       for (const [key, unit] of this.#units) if (this.#isNewsOf(unit)) report(this.name, key);
-      this.#takeHeld();
+      this.#takeHeld(report);
     });
   }
 
@@ -196,14 +197,17 @@ export class SettingsKind implements RecordKind {
   }
 
   /** The app or its security settings may be others by now. */
-  #takeHeld(): void {
+  #takeHeld(report: ReportChange): void {
     for (const key of this.#times.heldKeys()) {
       const unit = this.#units.get(key);
       const held = this.#times.held(key);
       if (!unit) continue;
       const state = held[whole];
       const known = state ? datedValues(unit, state.value as JsonObject, [], state.at) : held;
-      this.#take(unit, laterOf(this.#times.own(unit), known));
+      const own = this.#times.own(unit);
+      this.#take(unit, laterOf(own, known));
+      // What this PC had for it already, no other has heard of.
+      if (state && addsTo(own, known)) report(this.name, key);
     }
   }
 
@@ -279,6 +283,12 @@ class SettingTimes {
   note(unit: SettingsUnit, dated = this.own(unit)): void {
     const times = Object.entries(dated).map(([name, { at }]) => [name, at]);
     this.#times.note(unit.key, this.#prints(unit), Object.fromEntries(times));
+  }
+
+  takeOut(unit: SettingsUnit, isTaken: (name: string) => boolean): DatedValues {
+    const values = valuesOf(this.services.settings.get(), unit);
+    const times = Object.entries(this.#times.takeOut(unit.key, this.#prints(unit), isTaken));
+    return Object.fromEntries(times.map(([name, at]) => [name, { value: values[name] ?? null, at }]));
   }
 
   isNews(unit: SettingsUnit): boolean {

@@ -1,8 +1,10 @@
+import { humanId } from '../../../../common/ids.ts';
 import { chatLinesToHide } from '../../../engines/window/chat-lines-to-hide.ts';
 import { oldestToHide, oldestWorkReason } from '../../../engines/window/oldest-to-hide.ts';
 import type { PlanEntry } from '../../../engines/window/window-item.ts';
 import { windowPlan } from '../../../engines/window/window-plan.ts';
 import type { Services } from '../../../services.ts';
+import { ledLine } from '../../../visibility/partner.ts';
 import { isLive, refTarget } from '../context-item.ts';
 import { shownTokens } from '../history/as-shown.ts';
 import type { Mark } from '../item-marks.ts';
@@ -41,19 +43,25 @@ export function fitWindow(services: Services, store: ThreadStore, runId: string,
   fold.hideOldest(room, () => true, 'fold');
 }
 
-/** The newest lines of people, each with the answer before it: a "No" says nothing without its question. */
-function saidByPeople({ chats }: Services, entries: readonly Entry[], room: number): Set<string> {
+/**
+ * The newest lines of people, each with the answer before it: a "No" says nothing without its question. First come those of
+ * whoever leads the company. What is planned comes again by itself.
+ */
+function saidByPeople({ chats, db }: Services, entries: readonly Entry[], room: number): Set<string> {
   const lines = entries.filter(({ kind }) => kind === 'message' || kind === 'assistant');
+  const byPeople = lines.flatMap((line, index) => {
+    const message = chats.message(refTarget(line, 'msg') ?? '');
+    if (message?.authorKind !== 'human' || message.meta.scheduleId) return [];
+    const before = lines[index - 1];
+    const isLeaders = message.authorId === humanId || ledLine(db, message);
+    return { isLeaders, both: before?.kind === 'assistant' ? [before, line] : [line] };
+  });
   const said = new Set<string>();
   let left = room;
-  for (const [index, line] of [...lines.entries()].reverse()) {
-    if (chats.message(refTarget(line, 'msg') ?? '')?.authorKind !== 'human') continue;
-    const before = lines[index - 1];
-    const both = before?.kind === 'assistant' ? [before, line] : [line];
-    const tokens = shownTokens(both);
-    if (tokens > left) continue;
-    left -= tokens;
-    for (const { itemId } of both) said.add(itemId);
+  for (const { both } of byPeople.reverse().sort((a, b) => Number(b.isLeaders) - Number(a.isLeaders))) {
+    const kept = [both, both.slice(-1)].find((some) => shownTokens(some) <= left) ?? [];
+    left -= shownTokens(kept);
+    for (const { itemId } of kept) said.add(itemId);
   }
   return said;
 }
