@@ -225,7 +225,8 @@ test('only a CEO’s PC works on another one, as a stranger to its agents and in
   expect(await bobs.call('files.put', { id, begin: { name: '../../x.bin', size: 3 } })).toMatchObject({ ok: true });
   expect(await eves.call('files.put', { id, ...piece })).toContain('no longer open here');
   expect(await eves.call('files.put', { id, abort: true })).toEqual({ ok: true });
-  const path = joinPath(home.data, 'workspace', 'inbox', 'Scripted', 'x.bin');
+  // Three PCs are called so.
+  const path = joinPath(home.data, 'workspace', 'inbox', 'Scripted · no. 3', 'x.bin');
   expect(await bobs.call('files.put', { id, ...piece })).toEqual({ ok: true, path });
   expect(await bobs.call('files.put', { id, begin: { name: 'x', size: 1e18 } })).toContain('free where it would land');
   expect(await bobs.call('computer.preview')).toContain('has no screen to use');
@@ -235,7 +236,9 @@ test('only a CEO’s PC works on another one, as a stranger to its agents and in
   const write = { ...manager, name: 'files.write', args: { path: 'a.md', content: 'A' } };
   const written = bobs.call('tools.call', write);
   const waiting = async () => (await home.call('security.requests'))[0];
-  await expect.poll(waiting).toMatchObject({ agentName: expect.stringContaining('(Scripted)'), summary: 'Write a.md' });
+  await expect
+    .poll(waiting)
+    .toMatchObject({ agentName: expect.stringContaining('(Scripted · no. 3)'), summary: 'Write a.md' });
   expect(await eves.call('security.answer', { id: (await waiting())?.id, answer: 'once' })).toEqual({ ok: true });
   expect(await written).not.toHaveProperty('isError');
   expect(home.problems()).toEqual([]);
