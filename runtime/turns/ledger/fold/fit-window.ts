@@ -9,8 +9,11 @@ import type { Mark } from '../item-marks.ts';
 import type { Entry } from '../read-entry.ts';
 import type { ThreadStore } from '../thread-store.ts';
 
-/** So much of the room is for what people said, however long ago: their limits and refusals hold on. */
-const saidShare = 0.25;
+/**
+ * So much of the room is for what people said before the newest work: their limits and refusals hold on. With more, a thread
+ * of large outputs stays above its aim, and each turn pays for that.
+ */
+const saidShare = 0.125;
 
 /**
  * Folds a thread until it takes at most `room` tokens, the least missed things first. It aims at half of that: each
@@ -21,8 +24,9 @@ export function fitWindow(services: Services, store: ThreadStore, runId: string,
   const { pinned } = fold;
   const newestRun = fold.entries.findLast((entry) => entry.runId !== runId)?.runId ?? runId;
   const runs = new Set([runId, newestRun]);
-  const said = saidByPeople(services, fold.entries, room * saidShare);
-  const isOlder = ({ runId = '', itemId }: Entry) => !runs.has(runId) && !pinned.has(itemId) && !said.has(itemId);
+  const isFinished = ({ runId = '', itemId }: Entry) => !runs.has(runId) && !pinned.has(itemId);
+  const said = saidByPeople(services, fold.entries, isFinished, room * saidShare);
+  const isOlder = (entry: Entry) => isFinished(entry) && !said.has(entry.itemId);
   const aim = room / 2;
 
   fold.follow(windowPlan(fold.entries, { pinned, runs }));
@@ -42,7 +46,12 @@ export function fitWindow(services: Services, store: ThreadStore, runId: string,
 }
 
 /** The newest lines of people, each with the answer before it: a "No" says nothing without its question. */
-function saidByPeople({ chats }: Services, entries: readonly Entry[], room: number): Set<string> {
+function saidByPeople(
+  { chats }: Services,
+  entries: readonly Entry[],
+  takesRoom: (entry: Entry) => boolean,
+  room: number,
+): Set<string> {
   const lines = entries.filter(({ kind }) => kind === 'message' || kind === 'assistant');
   const said = new Set<string>();
   let left = room;
@@ -50,7 +59,7 @@ function saidByPeople({ chats }: Services, entries: readonly Entry[], room: numb
     if (chats.message(refTarget(line, 'msg') ?? '')?.authorKind !== 'human') continue;
     const before = lines[index - 1];
     const both = before?.kind === 'assistant' ? [before, line] : [line];
-    const tokens = shownTokens(both);
+    const tokens = shownTokens(both.filter(takesRoom));
     if (tokens > left) continue;
     left -= tokens;
     for (const { itemId } of both) said.add(itemId);
