@@ -64,6 +64,19 @@ test.each([
   expect(shown).toContain('Never write to Paul Kern');
 });
 
+test('amid large outputs a fold keeps to its aim, and older words stay beside a long new line', async () => {
+  const { services, mara, store, past } = await marasThread();
+  for (let n = 0; n < 30; n++) past(`Line ${n} ${'and so on '.repeat(40)}`);
+  const folded = () => {
+    fitWindow(services, store, 'run_next', 14_000);
+    return services.ledger.entries(mara, 'main');
+  };
+  past('Read both', report, report);
+  expect(shownTokens(folded())).toBeLessThanOrEqual(7000);
+  past('and so on '.repeat(320), report, report, report);
+  expect(JSON.stringify(folded())).toContain('Line 29 ');
+});
+
 test('a deleted line, a forgotten text and a value saved later leave the ledger', async () => {
   const { services, mara, past, items } = await marasThread();
   const { line } = past('My salary is modest');

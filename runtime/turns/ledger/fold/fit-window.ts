@@ -11,8 +11,11 @@ import type { Mark } from '../item-marks.ts';
 import type { Entry } from '../read-entry.ts';
 import type { ThreadStore } from '../thread-store.ts';
 
-/** So much of the room is for what people said, however long ago: their limits and refusals hold on. */
-const saidShare = 0.25;
+/**
+ * So much of the room is for what people said before the newest work: their limits and refusals hold on. With more, a thread
+ * of large outputs stays above its aim, and each turn pays for that.
+ */
+const saidShare = 0.125;
 
 /**
  * Folds a thread until it takes at most `room` tokens, the least missed things first. It aims at half of that: each
@@ -23,8 +26,9 @@ export function fitWindow(services: Services, store: ThreadStore, runId: string,
   const { pinned } = fold;
   const newestRun = fold.entries.findLast((entry) => entry.runId !== runId)?.runId ?? runId;
   const runs = new Set([runId, newestRun]);
-  const said = saidByPeople(services, fold.entries, room * saidShare);
-  const isOlder = ({ runId = '', itemId }: Entry) => !runs.has(runId) && !pinned.has(itemId) && !said.has(itemId);
+  const isFinished = ({ runId = '', itemId }: Entry) => !runs.has(runId) && !pinned.has(itemId);
+  const said = saidByPeople(services, fold.entries, isFinished, room * saidShare);
+  const isOlder = (entry: Entry) => isFinished(entry) && !said.has(entry.itemId);
   const aim = room / 2;
 
   fold.follow(windowPlan(fold.entries, { pinned, runs }));
@@ -47,7 +51,12 @@ export function fitWindow(services: Services, store: ThreadStore, runId: string,
  * The newest lines of people, each with the answer before it: a "No" says nothing without its question. First come those of
  * whoever leads the company. What is planned comes again by itself.
  */
-function saidByPeople({ chats, db }: Services, entries: readonly Entry[], room: number): Set<string> {
+function saidByPeople(
+  { chats, db }: Services,
+  entries: readonly Entry[],
+  takesRoom: (entry: Entry) => boolean,
+  room: number,
+): Set<string> {
   const lines = entries.filter(({ kind }) => kind === 'message' || kind === 'assistant');
   const byPeople = lines.flatMap((line, index) => {
     const message = chats.message(refTarget(line, 'msg') ?? '');
@@ -58,9 +67,10 @@ function saidByPeople({ chats, db }: Services, entries: readonly Entry[], room: 
   });
   const said = new Set<string>();
   let left = room;
+  const tokensOf = (some: Entry[]) => shownTokens(some.filter(takesRoom));
   for (const { both } of byPeople.reverse().sort((a, b) => Number(b.isLeaders) - Number(a.isLeaders))) {
-    const kept = [both, both.slice(-1)].find((some) => shownTokens(some) <= left) ?? [];
-    left -= shownTokens(kept);
+    const kept = [both, both.slice(-1)].find((some) => tokensOf(some) <= left) ?? [];
+    left -= tokensOf(kept);
     for (const { itemId } of kept) said.add(itemId);
   }
   return said;
