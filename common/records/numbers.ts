@@ -10,8 +10,8 @@ export interface OwnNumbers {
 }
 
 /**
- * What a PC knows of a user even without that user's own record. No type asks for a new fact in `user-records.ts`, where SQL reads
- * it and `listedColumns` marks its changes, nor in `copyUsers`, which takes over what differs.
+ * What a PC knows of a user even without that user's own record. No type asks for a new fact in the SQL of `user-records.ts`, whose
+ * `listedColumns` also mark its changes, nor in `copyUsers`, which takes over what differs.
  */
 export interface UserFacts {
   name: string;
