@@ -31,6 +31,10 @@ export interface Member {
   memberId: string;
   kind: MemberKind;
   role: 'owner' | 'lead' | 'member';
+  /**
+   * What stands behind it is new to them. It doesn't say what they saw: people who are added later begin with all as read, and
+   * the owner may read along without being a member.
+   */
   readSeq: number;
   joinedAt: number;
   leftAt?: number;

@@ -19,7 +19,10 @@ interface MetaField {
   colleague: Told;
   /** What the outside agent in the chat gets of it. */
   outsider: Told;
-  /** Whose lines bring it along from a member's PC, whatever that says. `takenLine` reads it anew. */
+  /**
+   * Whose lines bring it along from a member's PC, whatever that says. `takenLine` reads it anew, and only once: what that PC
+   * changes in a line later brings its words alone.
+   */
   fromMember: 'person' | 'agent' | 'none';
 }
 

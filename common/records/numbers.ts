@@ -9,7 +9,10 @@ export interface OwnNumbers {
   device: number;
 }
 
-/** What a PC knows of a user even without that user's own record. */
+/**
+ * What a PC knows of a user even without that user's own record. No type asks for a new fact in the SQL of `user-records.ts`, whose
+ * `listedColumns` also mark its changes, nor in `copyUsers`, which takes over what differs.
+ */
 export interface UserFacts {
   name: string;
   role: PersonRole;

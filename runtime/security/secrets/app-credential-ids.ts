@@ -3,7 +3,10 @@ import type { Services } from '../../services.ts';
 import { audioPortSecretId } from './secret-refusal.ts';
 import { serviceAccountId, teamKeyId } from './team-secrets.ts';
 
-/** The secrets that the app itself works with: those of model accounts, bridges, calendars, app sign-ins and feedback. */
+/**
+ * The secrets that the app itself works with: those of model accounts, bridges, calendars, app sign-ins and feedback. The keys and
+ * passwords in the entries of connected apps and mailboxes are not among them.
+ */
 export function appCredentialIds({
   secrets,
   kv,
