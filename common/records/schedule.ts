@@ -78,6 +78,7 @@ export interface Schedule {
   taskId?: string;
   /** The next planned time on this PC; absent when it fires on another. */
   nextAt?: number;
+  /** When a planned time last came on this PC, also when nothing was sent or said then. */
   lastAt?: number;
   /** Planned times carried out so far. */
   runs: number;
@@ -94,7 +95,7 @@ export interface ScheduleRun {
 
 /** A schedule as methods and events give it. */
 export interface ShownSchedule extends Schedule {
-  /** Newest first. */
+  /** Those on this PC, the newest first. What another PC has sent, its lines tell alone (`meta.scheduleId`). */
   recentRuns?: ScheduleRun[];
   nextRuns?: number[];
 }

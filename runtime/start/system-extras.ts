@@ -99,6 +99,7 @@ interface StatsMemo {
   uptimeMs: number;
 }
 
+/** Of this process alone: the window, browsers and coding agents have others. */
 function processStats(memo: StatsMemo, vectors: { workers: number; bytes: number }) {
   const memory = process.memoryUsage();
   const { user, system } = process.cpuUsage();

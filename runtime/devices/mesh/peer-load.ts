@@ -8,7 +8,10 @@ import type { Services } from '../../services.ts';
 
 const permissions = ['yes', 'ask', 'no'] as const;
 
-/** What a PC of the same leadership learns of how busy this one is, whenever it asks (`ping`). */
+/**
+ * What a PC of the same leadership learns of how busy this one is, whenever it asks (`ping`). Agents there read all of it in
+ * `devices.list`, whose description says what it is; no page does.
+ */
 export interface PeerLoad {
   freeMemoryMb: number;
   runs: number;
