@@ -1,4 +1,4 @@
-import type { PersonRole } from './person.ts';
+import type { UserFacts } from './user-facts.ts';
 
 export type NumberedList = 'users' | 'devices';
 export type UserKind = 'human' | 'ai';
@@ -7,17 +7,6 @@ export type UserKind = 'human' | 'ai';
 export interface OwnNumbers {
   user: number;
   device: number;
-}
-
-/**
- * What a PC knows of a user even without that user's own record. No type asks for a new fact in the SQL of `user-records.ts`, whose
- * `listedColumns` also mark its changes, nor in `copyUsers`, which takes over what differs.
- */
-export interface UserFacts {
-  name: string;
-  role: PersonRole;
-  title?: string;
-  status: 'active' | 'archived' | 'removed';
 }
 
 export interface UserEntry extends UserFacts {

@@ -13,7 +13,7 @@ import { userRows } from '../storage/numbers/user-rows.ts';
 import { ensureUserNumber } from './ensure-user-number.ts';
 import { legendOf } from './legend.ts';
 import { putUser } from './merge/put-entry.ts';
-import { copyPeople } from './merge/take-numbers.ts';
+import { copyPeople, takeNumbers } from './merge/take-numbers.ts';
 import { newRecordId } from './new-record-id.ts';
 
 test('a new company makes stamps from its first start, and knows its owner by the profile name', async () => {
@@ -121,4 +121,31 @@ test('a PC that does not know the owner’s name yet takes it from no other', ()
   expect([nameNow(), copyPeople(db, { users: [entry('CEO')], devices })]).toEqual(['Dana', []]);
   copyPeople(db, { users: [entry('Dana Wolf')], devices });
   expect(nameNow()).toBe('Dana Wolf');
+});
+
+test('what the company says of its people and agents is taken over once, whatever it is', () => {
+  const { db, numbers, hire } = numberedPc('Ann’s');
+  hire('Mia', 1);
+  const lists = numbers.lists();
+  const follow = () => takeNumbers(db, lists, { mayMoveIds: false, follows: true }).copied?.users;
+  const ben = {
+    n: 9,
+    ref: 'per_ben',
+    kind: 'human',
+    addedAt: 1,
+    name: 'Ben',
+    role: 'member',
+    status: 'active',
+  } as const;
+  lists.users.push(ben);
+  follow();
+  const news = [{ name: 'Benno' }, { role: 'ceo' }, { title: 'Sales' }, { status: 'removed' }] as const;
+  for (const fact of news) {
+    lists.users = lists.users.map((user) => (user.n === ben.n ? { ...user, ...fact } : user));
+    expect([follow(), follow()], JSON.stringify(fact)).toEqual([[ben.n], []]);
+    expect(numbers.user(ben.n)).toMatchObject(fact);
+  }
+  // As an agent is told of to those who may not know it.
+  lists.users = lists.users.map((user) => (user.kind === 'ai' ? { ...user, name: '' } : user));
+  expect(follow()).toEqual([]);
 });

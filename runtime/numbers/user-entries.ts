@@ -1,7 +1,8 @@
-import { eachField } from '../../common/columns.ts';
+import { dropUndefined } from '../../common/columns.ts';
 import { humanId, ownerEntryId } from '../../common/ids.ts';
 import { once } from '../../common/once.ts';
-import type { UserEntry, UserFacts } from '../../common/records/numbers.ts';
+import type { UserEntry } from '../../common/records/numbers.ts';
+import type { UserFacts } from '../../common/records/user-facts.ts';
 import type { Database } from '../storage/database.ts';
 import { ownNumbers } from '../storage/numbers/device-numbers.ts';
 import { type UserRecord, userRecord, userRecords } from '../storage/numbers/user-records.ts';
@@ -31,7 +32,7 @@ interface Known {
 function entryReader(db: Database, profileName: () => string, known: Known): (row: UserRow) => UserEntry {
   const ceo = once(() => known.number(humanId) ?? 1);
   const ownUser = ownNumbers(db)?.user ?? ceo();
-  const ownName = () => profileName().trim() || known.record(humanId)?.name.trim();
+  const ownName = () => profileName().trim() || known.record(humanId)?.facts.name.trim();
   const human = once(() => userNumberHere(db, humanId));
   const numberOf = (ref: string) => {
     if (ref === ownerEntryId) return ceo();
@@ -40,33 +41,30 @@ function entryReader(db: Database, profileName: () => string, known: Known): (ro
   return (row) => {
     const { n, ref, kind, addedAt } = row;
     const record = known.record(ref);
-    const { name, role, title, status } = n === ownUser ? ownFacts(row, record, ownName()) : othersFacts(row, record);
+    const facts = n === ownUser ? ownFacts(row, record?.facts, ownName()) : othersFacts(row, record?.facts);
     const manager = record && ref !== humanId ? numberOf(record.managerRef || ownerEntryId) : undefined;
-    return eachField({
+    return dropUndefined<UserEntry>({
       n,
       ref,
       kind,
       addedAt,
-      name,
-      role,
-      title,
-      status,
+      ...facts,
       manager: manager === n ? undefined : manager,
     });
   };
 }
 
-function ownFacts({ ref, facts }: UserRow, record: UserRecord | undefined, ownName: string | undefined): UserFacts {
-  if (ref === humanId) return ceoFacts(ownName, record?.title);
-  const name = ownName || facts?.name || 'Me';
-  return record ?? { name, role: facts?.role ?? 'member', title: facts?.title, status: 'active' };
+function ownFacts({ ref, facts }: UserRow, recorded: UserFacts | undefined, ownName: string | undefined): UserFacts {
+  if (ref === humanId) return ceoFacts({ ...recorded, name: ownName });
+  const known = facts ?? { name: 'Me', role: 'member' };
+  return recorded ?? { ...known, name: ownName || known.name, status: 'active' };
 }
 
-function othersFacts({ ref, facts }: UserRow, record: UserRecord | undefined): UserFacts {
-  if (ref === humanId) return ceoFacts(facts?.name, facts?.title);
-  return record ?? facts ?? { name: ref, role: 'member', status: 'removed' };
+function othersFacts({ ref, facts }: UserRow, recorded: UserFacts | undefined): UserFacts {
+  if (ref === humanId) return ceoFacts(facts);
+  return recorded ?? facts ?? { name: ref, role: 'member', status: 'removed' };
 }
 
-function ceoFacts(name: string | undefined, title: string | undefined): UserFacts {
-  return eachField<UserFacts>({ name: name || unnamedOwner, role: 'ceo', title: title || 'CEO', status: 'active' });
+function ceoFacts(known: Partial<UserFacts> = {}): UserFacts {
+  return { ...known, name: known.name || unnamedOwner, role: 'ceo', title: known.title || 'CEO', status: 'active' };
 }

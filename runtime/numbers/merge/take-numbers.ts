@@ -8,7 +8,7 @@ import { DeviceStore } from '../../storage/devices/device-store.ts';
 import { deviceEntries } from '../../storage/numbers/device-numbers.ts';
 import { addListedDevice, rowOfListedDevice, updateListedDevice } from '../../storage/numbers/listed-devices.ts';
 import { renumberDevices, renumberUsers } from '../../storage/numbers/renumber.ts';
-import { addListedUser, toldFacts, userRows, writeUserFacts } from '../../storage/numbers/user-rows.ts';
+import { addListedUser, userRows, writeUserFacts } from '../../storage/numbers/user-rows.ts';
 import { movesOf, pcMoves } from '../number-maps.ts';
 import { restampIds } from '../restamp/restamp-ids.ts';
 import { identifyDevices, identifyUsers, newTo } from './identities.ts';
@@ -83,12 +83,8 @@ function copyUsers(db: Database, { users, devices }: NumbersLists): Pick<UserEnt
     devices.some((one) => one.user === n && one.removedAt === undefined && !gone.has(one.key));
   return users.flatMap((entry) => {
     const { n = entry.n, facts } = known.get(entry.ref) ?? {};
-    const user = { ...entry, ...toldFacts({ ref: entry.ref, facts }, entry) };
-    const status = facts?.status === 'removed' && !isBack(user.n) ? facts.status : user.status;
-    const isSame = facts?.name === user.name && facts.role === user.role && facts.title === user.title;
-    if (isSame && facts.status === status) return [];
-    writeUserFacts(db, user.ref, { ...user, status });
-    return { n };
+    const status = facts?.status === 'removed' && !isBack(entry.n) ? facts.status : entry.status;
+    return writeUserFacts(db, entry.ref, { ...entry, status }) ? { n } : [];
   });
 }
 

@@ -1,43 +1,45 @@
 // The people and agents that user numbers stand for, as far as the lists need them.
 
-import { eachField, jsonObject } from '../../../common/columns.ts';
-import type { JsonObject } from '../../../common/json.ts';
-import type { UserFacts, UserKind } from '../../../common/records/numbers.ts';
-import { personRole } from '../../../common/records/person.ts';
-import { unturned } from '../../../common/text/unturned.ts';
+import type { Row } from '../../../common/columns.ts';
+import { maybeText } from '../../../common/records/cells.ts';
+import type { UserKind } from '../../../common/records/numbers.ts';
+import { recordedFacts, type Said, saidIn, type UserFacts, userFacts } from '../../../common/records/user-facts.ts';
 import type { Database } from '../database.ts';
 
-export interface UserRecord extends UserFacts {
-  managerRef: string | null;
+export interface UserRecord {
+  facts: UserFacts;
+  managerRef?: string;
 }
 
-interface RecordRow extends Pick<UserRecord, 'name' | 'status' | 'managerRef'> {
-  ref: string;
-  title: string;
-  scopes: string | null;
-}
+const tables = ['people', 'agents'] as const;
+type Table = (typeof tables)[number];
 
-/** The columns that are read here: a change of one of them is a change of the lists, too. */
-export const listedColumns = {
-  agents: 'name, role, manager_id, person_manager_id, archived_at',
-  people: 'name, title, manager_id, scopes, status',
+const managers: Record<Table, Said> = {
+  people: { columns: ['manager_id'] },
+  agents: { columns: ['manager_id', 'person_manager_id'] },
 };
 
-const people = `
-  SELECT id AS ref, name, title, manager_id AS managerRef, scopes, iif(status = 'revoked', 'removed', 'active') AS status
-  FROM people`;
-const agents = `
-  SELECT id, name, role, coalesce(manager_id, person_manager_id), NULL, iif(archived_at IS NULL, 'active', 'archived')
-  FROM agents`;
+/** The columns that are read here: a change of one of them is a change of the lists, too. */
+export const listedColumns = tables.map((table) => {
+  const said = [managers[table], ...Object.values(userFacts).map((fact): Said => fact[table])];
+  return { table, columns: said.flatMap(({ columns }) => columns).join(', ') };
+});
+
+const selects = listedColumns.map(({ table, columns }) => ({ table, sql: `SELECT id, ${columns} FROM ${table}` }));
 
 /** By ref. */
 export function userRecords(db: Database): Map<string, UserRecord> {
-  return new Map(db.all<RecordRow>(`${people} UNION ALL ${agents}`).map((row) => [row.ref, recordFromRow(row)]));
+  return new Map(
+    selects.flatMap(({ table, sql }) => db.all(sql).map((row) => [String(row.id), recordFromRow(table, row)] as const)),
+  );
 }
 
 export function userRecord(db: Database, ref: string): UserRecord | undefined {
-  const row = db.get<RecordRow>(`${people} WHERE id = :ref UNION ALL ${agents} WHERE id = :ref`, { ref });
-  return row && recordFromRow(row);
+  for (const { table, sql } of selects) {
+    const row = db.get(`${sql} WHERE id = ?`, [ref]);
+    if (row) return recordFromRow(table, row);
+  }
+  return undefined;
 }
 
 /** Oldest first. */
@@ -50,7 +52,6 @@ export function unnumberedUsers(db: Database): { ref: string; kind: UserKind; ad
   );
 }
 
-function recordFromRow({ name, title, status, managerRef, scopes }: RecordRow): UserRecord {
-  const role = personRole(jsonObject<JsonObject>(scopes)?.role);
-  return eachField<UserRecord>({ name: unturned(name), role, title: title || undefined, status, managerRef });
+function recordFromRow(table: Table, row: Row): UserRecord {
+  return { facts: recordedFacts(table, row), managerRef: maybeText(saidIn(row, managers[table])) };
 }

@@ -1,22 +1,11 @@
-import {
-  eachField,
-  jsonObject,
-  numberOrUndefined,
-  orNull,
-  type Row,
-  textOrUndefined,
-  toJson,
-} from '../../../common/columns.ts';
+import { eachField, jsonObject, numberOrUndefined, orNull, type Row, toJson } from '../../../common/columns.ts';
 import { humanId } from '../../../common/ids.ts';
 import type { JsonObject } from '../../../common/json.ts';
-import type { UserEntry, UserFacts, UserKind } from '../../../common/records/numbers.ts';
-import { personRole } from '../../../common/records/person.ts';
-import { unturned } from '../../../common/text/unturned.ts';
+import type { UserEntry, UserKind } from '../../../common/records/numbers.ts';
+import { toldFacts, type UserFacts } from '../../../common/records/user-facts.ts';
 import type { Database } from '../database.ts';
 import { givenBefore } from './given-before.ts';
 import { nextAfter, topIn } from './next-number.ts';
-
-const maxFactLength = 80;
 
 export interface UserRow {
   n: number;
@@ -81,18 +70,14 @@ function insertUser(db: Database, { n, ref, kind, addedAt, addedBy }: Omit<UserR
 /** A PC that was just added does not know the owner's name yet, and says this. Nobody is called that. */
 export const unnamedOwner = 'CEO';
 
-/** What another PC says of a user. One that knows no name takes none away. */
-export function toldFacts({ ref, facts }: Pick<UserRow, 'ref' | 'facts'>, told: UserFacts): UserFacts {
-  const isUnnamed = ref === humanId && told.name === unnamedOwner;
-  return isUnnamed && facts ? { ...told, name: facts.name } : told;
-}
-
-export function writeUserFacts(db: Database, ref: string, told: UserFacts): void {
-  const row = db.get('SELECT * FROM users WHERE ref = ?', [ref]);
-  if (!told.name || !row) return;
-  const { name, title, ...others } = toldFacts(userFromRow(row), told);
-  const facts = readFacts({ name: name.slice(0, maxFactLength), title: title?.slice(0, maxFactLength), ...others });
-  db.run('UPDATE users SET facts = ? WHERE ref = ?', [toJson(facts), ref]);
+/** What another PC says of a user, and whether that is news. One that knows no name takes none away. */
+export function writeUserFacts(db: Database, ref: string, told: UserFacts): boolean {
+  const said = toldFacts({ ...told });
+  if (!said.name) return false;
+  const isUnnamed = ref === humanId && said.name === unnamedOwner;
+  const known = isUnnamed ? readFacts(db.get('SELECT facts FROM users WHERE ref = ?', [ref])?.facts) : undefined;
+  const facts = toJson({ ...said, name: known?.name ?? said.name });
+  return db.run('UPDATE users SET facts = :facts WHERE ref = :ref AND facts IS NOT :facts', { facts, ref }).changes > 0;
 }
 
 function userFromRow(row: Row): UserRow {
@@ -102,16 +87,11 @@ function userFromRow(row: Row): UserRow {
     kind: row.kind === 'ai' ? 'ai' : 'human',
     addedAt: Number(row.added_at),
     addedBy: numberOrUndefined(row.added_by),
-    facts: readFacts(jsonObject<JsonObject>(row.facts) ?? {}),
+    facts: readFacts(row.facts),
   });
 }
 
-function readFacts({ name, role, title, status }: JsonObject): UserFacts | undefined {
-  if (typeof name !== 'string') return undefined;
-  return eachField<UserFacts>({
-    name: unturned(name),
-    role: personRole(role),
-    title: textOrUndefined(title),
-    status: status === 'archived' || status === 'removed' ? status : 'active',
-  });
+function readFacts(stored: unknown): UserFacts | undefined {
+  const facts = jsonObject<JsonObject>(stored);
+  return typeof facts?.name === 'string' ? toldFacts(facts) : undefined;
 }

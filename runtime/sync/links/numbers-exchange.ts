@@ -4,7 +4,7 @@ import { humanId } from '../../../common/ids.ts';
 import { asNumber, asObject, asObjects, asText, isPlainObject, type JsonObject } from '../../../common/json.ts';
 import { isOwnDevice } from '../../../common/records/device.ts';
 import type { DeviceEntry, NumbersLists, OwnNumbers } from '../../../common/records/numbers.ts';
-import { personRole } from '../../../common/records/person.ts';
+import { toldFacts, type UserFacts } from '../../../common/records/user-facts.ts';
 import { nextRound } from '../../../machine/next-round.ts';
 import { ceoDevice, isCeo, liveDevice } from '../../devices/company/company-rights.ts';
 import {
@@ -31,7 +31,6 @@ const maxListed = 20_000;
 const maxNameChars = 80;
 const maxRefChars = 128;
 const maxNumber = 999_999_999;
-const statuses = ['active', 'archived', 'removed'] as const;
 
 type Needs = Pick<Services, 'db' | 'kv' | 'sync' | 'numbers' | 'pcs' | 'devices' | 'log' | 'clock'>;
 type Ask = (ours: unknown) => Promise<unknown>;
@@ -288,19 +287,17 @@ function readLists(value: unknown): PeerLists {
   return { users: read(users, userFrom), devices: read(devices, deviceFrom) };
 }
 
-function userFrom({ n, ref, kind, name, role, title, status, addedAt, manager }: JsonObject): PeerUser | undefined {
+function userFrom(entry: JsonObject): PeerUser | undefined {
+  const { n, ref, kind, addedAt, manager } = entry;
   if (!isNumber(n) || !isRef(ref)) return undefined;
-  return eachField<PeerUser>({
+  const rest = eachField<Omit<PeerUser, keyof UserFacts>>({
     n,
     ref,
     kind: kind === 'ai' ? 'ai' : 'human',
-    name: asText(name).slice(0, maxNameChars),
-    role: personRole(role),
-    title: asText(title).slice(0, maxNameChars) || undefined,
-    status: statuses.find((known) => known === status) ?? 'active',
     addedAt: asNumber(addedAt),
     manager: isNumber(manager) ? manager : undefined,
   });
+  return { ...rest, ...toldFacts(entry) };
 }
 
 function deviceFrom(entry: JsonObject): PeerDevice | undefined {

@@ -1,6 +1,7 @@
 import { fitsOnPhone } from '../../../common/devices/phone-copy.ts';
 import type { NumbersLists, UserEntry } from '../../../common/records/numbers.ts';
 import type { SyncUnitWire } from '../../../common/records/sync-unit.ts';
+import { withoutPrivateFacts } from '../../../common/records/user-facts.ts';
 import { parseStamp } from '../../../common/stamps.ts';
 import { dayMs } from '../../../common/time/durations.ts';
 import { postNote } from '../../org/chats/lines/post-status-line.ts';
@@ -137,14 +138,14 @@ export class CompanyGates implements SyncGates {
 
   #listed(user: UserEntry, seats: [Seat, Seat] | undefined): UserEntry {
     if (user.kind !== 'ai') return user;
-    if (!seats) return { ...user, name: '', title: undefined };
+    if (!seats) return withoutPrivateFacts(user);
     const [here, there] = seats;
     if (here.personId === there.personId) return user;
     const agent = { k: 'agents', id: user.ref };
     const isKnown = isMember(there)
       ? !here.personId && memberReads(this.services, agent, there.personId)
       : this.company.has(agent);
-    return isKnown ? user : { ...user, name: '', title: undefined };
+    return isKnown ? user : withoutPrivateFacts(user);
   }
 
   /** This device's and the other one's. */

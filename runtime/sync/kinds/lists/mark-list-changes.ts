@@ -20,9 +20,9 @@ export function markListChanges(db: Database): void {
       trigger('user_changed', 'UPDATE ON main.users', entry('users')),
       trigger('device_added', 'INSERT ON main.devices WHEN NEW.n IS NOT NULL', entry('devices')),
       trigger('device_changed', `UPDATE OF ${deviceFacts} ON main.devices WHEN NEW.n IS NOT NULL`, entry('devices')),
-      ...Object.entries(listedColumns).flatMap(([table, facts]) => [
+      ...listedColumns.flatMap(({ table, columns }) => [
         trigger(`${table}_added`, `INSERT ON main.${table}`, userOf('NEW')),
-        trigger(`${table}_changed`, `UPDATE OF ${facts} ON main.${table}`, userOf('NEW')),
+        trigger(`${table}_changed`, `UPDATE OF ${columns} ON main.${table}`, userOf('NEW')),
         trigger(`${table}_removed`, `DELETE ON main.${table}`, userOf('OLD')),
       ]),
     ].join('\n'),
