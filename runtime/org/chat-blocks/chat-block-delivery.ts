@@ -10,7 +10,7 @@ import { DeliveryNotes, type Tell } from './delivery-notes.ts';
 import { filesNamedInTag } from './named-files.ts';
 import { lineMarksOf, type NewLineSince, newLinesSince } from './new-lines-since.ts';
 import { type ChatBlock, chatBlockKey, closingTag, parseChatBlocks } from './parse-chat-blocks.ts';
-import { postChatBlock } from './post-chat-block.ts';
+import { attachToBlock, postChatBlock } from './post-chat-block.ts';
 import * as texts from './texts.ts';
 
 export interface DeliveryOptions {
@@ -128,7 +128,7 @@ export class ChatBlockDelivery {
     const read = this.options.readSoFar();
     for (const block of blocks) {
       const key = chatBlockKey(block);
-      if (!block.body || (this.#seen.has(key) && !this.#isWrittenAgain(key, marker))) continue;
+      if ((!block.body && !block.files.trim()) || (this.#seen.has(key) && !this.#isWrittenAgain(key, marker))) continue;
       this.#seen.add(key);
       this.#heldIn.delete(key);
       const problem = problemOf(block);
@@ -178,19 +178,29 @@ export class ChatBlockDelivery {
       this.posted.add(chatId);
       this.#lineIds.set(key, (this.#lineIds.get(key) ?? new Map()).set(chatId, messageId));
     };
-    // Without the chat's id, which may have changed since an earlier run.
-    const clientIdIn = (run: string) => `block:${run}:${chatBlockKey({ ...block, to: [] })}`;
-    const stored = [runId, ...earlierRunIds].flatMap(
-      (run) => this.services.chats.messageStore.sent(chatId, clientIdIn(run)) ?? [],
-    );
-    if (stored[0]) return reached(stored[0].id);
+    const sentAs = (part = '') => {
+      // Without the chat's id, which may have changed since an earlier run.
+      const clientIdIn = (run: string) => `block:${run}:${chatBlockKey({ ...block, to: [] })}${part}`;
+      const [line] = [runId, ...earlierRunIds].flatMap(
+        (run) => this.services.chats.messageStore.sent(chatId, clientIdIn(run)) ?? [],
+      );
+      return { clientId: clientIdIn(runId), line };
+    };
+    const whole = sentAs();
+    if (whole.line) return reached(whole.line.id);
     if (await this.#holds(to, chatId, taken)) return;
 
     const files = await filesNamedInTag(this.services, runId, block.files);
-    const post = { ...block, files, agentId, runId, target, clientId: clientIdIn(runId), read };
-    const { message, fileErrors } = await postChatBlock(this.services, post);
-    reached(message.id);
-    if (fileErrors.length > 0) await this.notes.problem(texts.fileErrorsText(to, fileErrors), mayTell);
+    const writer = { agentId, runId, target };
+    const { attachments, errors } = await attachToBlock(this.services, writer, files);
+    // A line that lacks files is another one: written again when they are there, the block goes out with them.
+    const { clientId, line } =
+      errors.length > 0 ? sentAs(` with ${attachments.map(({ fileId }) => fileId).join()}`) : whole;
+    reached((line ?? postChatBlock(this.services, { ...block, ...writer, attachments, clientId, read })).id);
+    if (errors.length > 0) {
+      this.#failed.add(key);
+      await this.notes.problem(texts.fileErrorsText(to, errors), mayTell);
+    }
     for (const fault of blockErrorLines(block.body)) await this.notes.fault(fault, mayTell);
   }
 
@@ -213,7 +223,8 @@ export class ChatBlockDelivery {
         takenBack: () => void tell(newLines()),
       });
     const wake = () => {
-      const note = texts.heldLastTurnText(to, services.secrets.redact(block.body));
+      const masked = (text: string) => services.secrets.redact(text);
+      const note = texts.heldLastTurnText(to, masked(block.body), masked(block.files));
       const about = { agentId, conversationId: chatId, wokenBy: wordsOfTurn(services, options.runId) };
       services.wakes.wake({ ...about, reason: 'message', note, coalesceKey: `held:${chatId}` });
       return true;
@@ -232,5 +243,6 @@ export class ChatBlockDelivery {
 
 function problemOf({ to, body }: ChatBlock): string | undefined {
   if (to.length === 0) return texts.noChatIdText;
+  if (!body) return texts.refusedText(to.join(' '), texts.onlyFilesText);
   return imitatedCall.test(body) ? texts.imitatedCallText(to.join(' ')) : undefined;
 }

@@ -121,11 +121,12 @@ test('words of others than the turn is for are quoted as no order', async () => 
 test.each([true, false])(
   'held after the engine has ended, a block wakes the agent (%s) or else goes out',
   async (wakeOnHold) => {
-    const { services, say, blocks, block, posted, room, ben } = await delivering({ wakeOnHold }, false);
+    const { services, say, blocks, posted, room, ben } = await delivering({ wakeOnHold }, false);
     say(room, 'Meanwhile');
-    blocks.segment(block('Mine'), true);
+    blocks.segment(`<chat to="${room}" files="a.pdf">Mine</chat>`, true);
     expect(await posted()).toHaveLength(wakeOnHold ? 0 : 1);
-    expect(services.wakes.list(ben).some(({ note }) => note?.includes('It said: "Mine"'))).toBe(wakeOnHold);
+    const said = 'It said: "Mine", with files="a.pdf".';
+    expect(services.wakes.list(ben).some(({ note }) => note?.includes(said))).toBe(wakeOnHold);
   },
 );
 
@@ -156,4 +157,56 @@ test.each([
   expect((await posted())[0]?.attachments.map(({ name }) => name)).toEqual(attached);
   expect(told.length).toBe(refused.length);
   for (const problem of refused) expect(told.join()).toContain(problem);
+});
+
+test('files that a block sends go out, or the agent hears why not', async () => {
+  const { services, room, blocks, posted, told } = await delivering();
+  const add = (name: string) => writeFileSync(join(services.paths.workspace, name), name);
+  const send = (files: string, body = 'Here') => {
+    const text = `<chat to="${room}" files=${files}>${body}</chat>`;
+    blocks.text(text);
+    blocks.segment(text);
+    return posted();
+  };
+  const sent = async () =>
+    (await posted()).map(({ body, attachments }) => [body, ...attachments.map(({ name }) => name)]);
+  for (const name of ['a.pdf', 'b.pdf']) add(name);
+  for (const files of ['"a.pdf"', '"b.pdf"', '"a.pdf, late.pdf"', '"a.pdf, late.pdf"']) await send(files);
+  const first = [
+    ['Here', 'a.pdf'],
+    ['Here', 'b.pdf'],
+    ['Here', 'a.pdf'],
+  ];
+  expect(await sent()).toEqual(first);
+  expect(told.splice(0).join()).toContain('"late.pdf" was not found');
+
+  add('late.pdf');
+  await send('"a.pdf, late.pdf"');
+  expect(told).toEqual([]);
+  await send('"a.pdf"', '');
+  await send('“a.pdf”', 'Curly');
+  expect((await sent()).slice(3)).toEqual([['Here', 'a.pdf', 'late.pdf'], ['Curly']]);
+  expect(told).toEqual([expect.stringContaining('files and no words'), expect.stringContaining('“a.pdf”')]);
+});
+
+test('what a run that was cut off has sent goes out again only with files that it lacked', async () => {
+  const { services, room, ben, blocks, posted } = await delivering();
+  const texts = ['a.pdf', 'late.pdf'].map((file) => `<chat to="${room}" files="${file}">Here</chat>`);
+  const add = (name: string) => writeFileSync(join(services.paths.workspace, name), name);
+  add('a.pdf');
+  blocks.text(texts.join(''));
+  const earlierRunIds = [(await posted())[0]?.runId ?? ''];
+  const resume = async () => {
+    const runId = services.runs.start({ agentId: ben, trigger: 'message' }).id;
+    const options = { agentId: ben, runId, readSoFar: () => new Map(), wakeOnHold: true, earlierRunIds };
+    const again = new ChatBlockDelivery(services, options);
+    again.segment(texts.join(''), true);
+    await again.done();
+    return services.chats.messages(room).flatMap((line) => (line.runId === runId ? line.attachments : []));
+  };
+  expect(services.chats.messages(room)).toHaveLength(2);
+  await resume();
+  expect(services.chats.messages(room)).toHaveLength(2);
+  add('late.pdf');
+  expect(await resume()).toMatchObject([{ name: 'late.pdf' }]);
 });

@@ -1,3 +1,4 @@
+import type { NothingElse } from '../../../common/nothing-else.ts';
 import { stripIdleTags } from './strip-idle-tags.ts';
 
 /** What an agent's text sends to chats: `<chat to="…" files="…" push>…</chat>`. */
@@ -39,7 +40,8 @@ function parseChatAttrs(attrs: string): Omit<ChatBlock, 'body'> {
       ),
     ],
     level: (['push', 'quiet'] as const).find((level) => new RegExp(`\\b${level}\\b`).test(words)) ?? 'normal',
-    files: attribute('files'),
+    // Without straight quotes, the first word: a name that none has is refused, not passed over.
+    files: attribute('files') || (/\bfiles\s*=\s*(\S+)/.exec(words)?.[1] ?? ''),
   };
 }
 
@@ -69,7 +71,9 @@ export function parseChatBlocks(text: string, { final = false } = {}): ParsedTex
   return { blocks, rest: rest.text.replace(/\n{3,}/g, '\n\n').trim(), open, idle: final && (idle || rest.idle) };
 }
 
-/** Two blocks with the same key are the same block. */
-export function chatBlockKey({ level, to, body }: ChatBlock): string {
-  return `${level}|${to.join(',')}|${body}`;
+/** Two blocks with the same key are the same block. It is part of stored ids: one without files keeps the key it has. */
+export function chatBlockKey({ level, to, files, body, ...rest }: ChatBlock): string {
+  rest satisfies NothingElse;
+  const words = `${level}|${to.join(',')}|${body}`;
+  return files ? JSON.stringify([words, files]) : words;
 }

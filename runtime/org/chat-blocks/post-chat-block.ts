@@ -1,5 +1,7 @@
 import { errorText } from '../../../common/errors.ts';
+import type { NothingElse } from '../../../common/nothing-else.ts';
 import type { Attachment, Message } from '../../../common/records/message.ts';
+import type { Attached } from '../../media/blocks/agent-attachments.ts';
 import { filesOfTurn } from '../../media/blocks/files-of-turn.ts';
 import type { Services } from '../../services.ts';
 import type { ReadSoFar } from '../delivery/read-through.ts';
@@ -7,24 +9,22 @@ import { hasTodoBlocks, sendWithTodos } from './block-todos.ts';
 import type { ChatTarget } from './chat-block-target.ts';
 import type { ChatBlock } from './parse-chat-blocks.ts';
 
-interface BlockPost extends Omit<ChatBlock, 'to' | 'files'> {
-  files: string[];
+interface Writer {
   agentId: string;
   runId: string;
   target: ChatTarget;
-  clientId?: string;
-  read?: ReadSoFar;
-  /** The gate has let the line go there, with its files. */
-  isAllowed?: boolean;
 }
 
-/** Turns a block into a line of one chat. Files that cannot be attached do not hold the text back. */
-export async function postChatBlock(
-  services: Services,
-  post: BlockPost,
-): Promise<{ message: Message; fileErrors: string[] }> {
-  const { agentId, runId, target, level, body, clientId, read } = post;
-  const { attachments, errors } = await attach(services, post);
+interface BlockPost extends Writer, Omit<ChatBlock, 'to' | 'files'> {
+  attachments: Attachment[];
+  clientId?: string;
+  read?: ReadSoFar;
+}
+
+/** Turns a block into a line of one chat. */
+export function postChatBlock(services: Services, post: BlockPost): Message {
+  const { agentId, runId, target, level, body, attachments, clientId, read, ...rest } = post;
+  rest satisfies NothingElse;
   const line = {
     conversationId: target.chatId,
     taskId: target.taskId,
@@ -38,14 +38,15 @@ export async function postChatBlock(
     // Progress in a task's room disturbs nobody, unless it asks something.
     silent: level === 'quiet' || (level === 'normal' && target.taskId !== undefined && !hasTodoBlocks(body)),
   } as const;
-  const message = sendWithTodos(services, line, read);
-  return { message, fileErrors: errors };
+  return sendWithTodos(services, line, read);
 }
 
-async function attach(
+/** The files of a block. Those that cannot be attached do not hold its text back. `isAllowed`: the gate has let them go there. */
+export async function attachToBlock(
   services: Services,
-  { agentId, runId, target, files, isAllowed }: BlockPost,
-): Promise<{ attachments: Attachment[]; errors: string[] }> {
+  { agentId, runId, target, isAllowed }: Writer & { isAllowed?: boolean },
+  files: string[],
+): Promise<Attached> {
   try {
     return await filesOfTurn(services, { agentId, runId, chatId: target.chatId, isAllowed }, files);
   } catch (error) {

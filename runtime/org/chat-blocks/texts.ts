@@ -10,6 +10,10 @@ export const deliveryPrefix = '[chat delivery] ';
 
 export const noChatIdText = 'My <chat> block was not posted: its to= names no chat id in straight quotes (to="1.1.5").';
 
+/** A line without words would pass for the answer, and what stands beside the block for a thought. */
+export const onlyFilesText =
+  'it holds files and no words. I write it again with a few words in it, and the files go along.';
+
 export const summaryOnlyText =
   "Text I wrote before a tool call reached Tamsel only as the model API's summary: nobody saw it, and no <chat> block in it was posted. If it held one that is not in its chat, I write that block again in my closing text, after my last tool call.";
 
@@ -42,8 +46,8 @@ export function heldWords(masked: string): string {
   return textPortion(masked, 12_000, (left) => `${left} more characters, which were not kept`);
 }
 
-export function heldLastTurnText(to: string, body: string): string {
-  return `${myBlock(to)} from the end of my last turn was held: others wrote there meanwhile, after what I had seen. It said: "${heldWords(body)}". If it still adds something to what is there now, I write it anew; if not, I end with only <idle/>.`;
+export function heldLastTurnText(to: string, body: string, files: string): string {
+  return `${myBlock(to)} from the end of my last turn was held: others wrote there meanwhile, after what I had seen. It said: "${heldWords(body)}"${files && `, with files="${files}"`}. If it still adds something to what is there now, I write it anew; if not, I end with only <idle/>.`;
 }
 
 /** Else a colleague's wish would be done with the owner's rights, and once more in the turn that it gets. */

@@ -20,7 +20,7 @@ import { readSeqOf } from '../../agent-texts/unread.ts';
 import { chatBlockTarget, whyNoTarget } from '../../chat-blocks/chat-block-target.ts';
 import type { NewLineSince } from '../../chat-blocks/new-lines-since.ts';
 import { hasPresentHuman, lineMarksOf, newLinesSince } from '../../chat-blocks/new-lines-since.ts';
-import { postChatBlock } from '../../chat-blocks/post-chat-block.ts';
+import { attachToBlock, postChatBlock } from '../../chat-blocks/post-chat-block.ts';
 import { linesSinceText } from '../../chat-blocks/texts.ts';
 import { maxLineChars } from './chat-fields.ts';
 
@@ -130,16 +130,12 @@ async function sendTo(context: ToolContext, to: string, { force, ...line }: Line
     return;
   }
   try {
-    const { message, fileErrors } = await postChatBlock(services, {
-      ...line,
-      agentId: agent.id,
-      runId,
-      target,
-      isAllowed: true,
-    });
+    const writer = { agentId: agent.id, runId, target };
+    const { attachments, errors } = await attachToBlock(services, { ...writer, isAllowed: true }, line.files);
+    const message = postChatBlock(services, { ...line, ...writer, attachments });
     outcome.sent.push(dropUndefined({ chatId, seq: message.seq, messageId: message.id, task: taskId }));
     if (message.silent && line.level === 'normal') outcome.isQuiet = true;
-    for (const problem of fileErrors) outcome.fileProblems.add(problem);
+    for (const problem of errors) outcome.fileProblems.add(problem);
   } catch (error) {
     services.log.warn('chat.send not posted', { runId, error: errorText(error) });
     outcome.failed.push({ to, why: `It failed to post (${cutText(errorText(error), 200)}); it did not arrive.` });
