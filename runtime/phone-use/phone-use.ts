@@ -236,7 +236,7 @@ async function routeTo(
   }
   const key = modelKey(listed.find(({ serial }) => serial === wanted)?.model);
   const isAlone = listed.filter(({ model }) => modelKey(model) === key).length === 1;
-  const matching = key && isAlone ? phones.filter(({ model }) => modelKey(model).endsWith(key)) : [];
+  const matching = key && isAlone ? phones.filter(({ model, name }) => modelKey(model ?? name).endsWith(key)) : [];
   const [match] = matching;
   if (matching.length !== 1 || match?.state !== 'device') return { driver: cabled, serial: wanted };
   return { driver: app, serial: match.serial, isMatched: true };

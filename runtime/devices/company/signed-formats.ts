@@ -1,6 +1,5 @@
 // What devices of a company sign for each other. A reader gives the record with the fields it keeps, which are those that
 // the signature covers, or nothing.
-
 import { canonicalJson } from '../../../common/canonical-json.ts';
 import { dropUndefined, eachField } from '../../../common/columns.ts';
 import { isPlainObject } from '../../../common/json.ts';
