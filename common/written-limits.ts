@@ -3,6 +3,7 @@
 export const maxPersonName = 80;
 export const maxAgentName = 80;
 export const maxAgentRole = 80;
+/** Other versions refuse a device whose name is longer. */
 export const maxDeviceName = 60;
 export const maxOutsideName = 60;
 export const maxOwnName = 120;

@@ -2,12 +2,19 @@
 export interface PhoneDevice {
   /** What agents name it by: the id of a phone with the app, or what adb calls it. */
   serial: string;
+  /** What its person calls it. One on a cable has none. */
+  name?: string;
   /** "device" when it is ready. */
   state: string;
   model?: string;
   product?: string;
   /** "tamsel-app", or the number by which adb tells two alike apart. */
   transport?: string;
+}
+
+/** What an agent reads that has yet to say which it means. */
+export function phonesText(phones: readonly Pick<PhoneDevice, 'serial' | 'name' | 'model'>[]): string {
+  return phones.map(({ serial, name, model }) => [serial, name ?? model].filter(Boolean).join(' · ')).join(', ');
 }
 
 export interface PhoneState {

@@ -237,6 +237,7 @@ test('a stored password goes into a password field alone, and into no picture, a
 
 test('a step that got no answer is told as one that may have run', async () => {
   const { services, call, phone, attach, steps } = await withPhoneApp();
+  services.devices.rename('dev_p', 'Kitchen');
   const silent = (): undefined => undefined;
   phone.answers = { tap: silent, screenshot: silent };
   const [tap, picture] = [call('phone.tap', { x: 1, y: 2 }), call('phone.screenshot')];
@@ -253,8 +254,16 @@ test('a step that got no answer is told as one that may have run', async () => {
   expect((await call('phone.tap', { x: 1, y: 2 })).text).toMatch(/^Phone use is off on this phone\. The app showed/);
   expect((await call('phone.status')).text).toContain('Turn on Phone use in the Tamsel app on that phone');
   attach({ deviceId: 'dev_q' });
-  expect((await call('phone.devices')).text).toMatch(/phone use off.*\nadb is not installed on this PC/s);
-  expect((await call('phone.tap', { x: 1, y: 2 })).text).toMatch(/^Several phones are connected \(dev_p, dev_q\)/);
+  const listed = (await call('phone.devices')).text;
+  expect(listed).toMatch(
+    /^- dev_p · Kitchen · phone use off · Tamsel app · Pixel 7\n.*\nadb is not installed on this PC/s,
+  );
+  expect((await call('phone.tap', { x: 1, y: 2 })).text).toMatch(
+    /^Several phones are connected \(dev_p · Kitchen, dev_q\); pass serial/,
+  );
+  expect((await call('phone.tap', { serial: 'Kitchen', x: 1, y: 2 })).text).toContain(
+    'Connected: dev_p · Kitchen, dev_q',
+  );
 });
 
 test('only a phone’s own app offers a phone', async () => {

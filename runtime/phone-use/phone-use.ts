@@ -1,5 +1,5 @@
 import { isDeepStrictEqual } from 'node:util';
-import { throwUnavailable } from '../../common/errors.ts';
+import { OstrelError, throwUnavailable } from '../../common/errors.ts';
 import type { DeviceCaps } from '../../common/records/device-caps.ts';
 import { secondMs } from '../../common/time/durations.ts';
 import { guarded, guardedAsync } from '../../machine/log/log.ts';
@@ -17,7 +17,15 @@ import { readList } from './files/file-answers.ts';
 import { type MaintenanceRequest, maintainPhone } from './maintenance/maintenance.ts';
 import { maintenanceGuard } from './maintenance/maintenance-guard.ts';
 import { modelKey } from './model-key.ts';
-import type { OpenTarget, PhoneDevice, PhoneDriver, PhonePoint, StepOptions, Swipe } from './phone-records.ts';
+import {
+  type OpenTarget,
+  type PhoneDevice,
+  type PhoneDriver,
+  type PhonePoint,
+  phonesText,
+  type StepOptions,
+  type Swipe,
+} from './phone-records.ts';
 import { Emulators } from './sdk/emulators.ts';
 
 type PhoneServices = Pick<Services, 'bus' | 'log' | 'supervisor' | 'finder' | 'outside' | 'pcs' | 'devices'>;
@@ -50,7 +58,7 @@ export class PhoneUse implements PhoneDriver {
     this.cabled = new AdbDriver(this.adb, devices);
     this.wireless = new WirelessPhones(this.adb, devices);
     this.emulators = new Emulators(services, this.adb, devices);
-    this.app = new PhoneAppDriver(new AppSteps(bus), (id) => pcs.nameOf(id));
+    this.app = new PhoneAppDriver(new AppSteps(bus, (id) => pcs.nameOf(id)));
   }
 
   /** From now on this PC's others learn which phones hang on it. */
@@ -215,16 +223,20 @@ interface Route {
 /** The way of one step. A phone that adb reaches too is found among those with the app by its model. */
 async function routeTo(
   wanted: string | undefined,
-  { app, cabled }: { app: PhoneAppDriver; cabled: PhoneDriver },
+  { app, cabled }: Pick<PhoneUse, 'app' | 'cabled'>,
   listCabled: () => Promise<PhoneDevice[]>,
 ): Promise<Route> {
   const phones = app.devices();
   if (phones.length === 0) return { driver: cabled, serial: wanted };
   if (!wanted || phones.some(({ serial }) => serial === wanted)) return { driver: app, serial: wanted };
   const listed = await listCabled();
+  if (!cabled.devices.problem && !listed.some(({ serial }) => serial === wanted)) {
+    const text = `No phone with the serial ${wanted} is connected. Connected: ${phonesText([...phones, ...listed])}.`;
+    throw new OstrelError('not_found', text);
+  }
   const key = modelKey(listed.find(({ serial }) => serial === wanted)?.model);
   const isAlone = listed.filter(({ model }) => modelKey(model) === key).length === 1;
-  const matching = key && isAlone ? phones.filter(({ model }) => modelKey(model).endsWith(key)) : [];
+  const matching = key && isAlone ? phones.filter(({ model, name }) => modelKey(model ?? name).endsWith(key)) : [];
   const [match] = matching;
   if (matching.length !== 1 || match?.state !== 'device') return { driver: cabled, serial: wanted };
   return { driver: app, serial: match.serial, isMatched: true };

@@ -116,3 +116,28 @@ test('while a crowd asks, the phone that the person adds stands first, and one p
   await page.getByRole('button', { name: 'Decline all' }).click();
   await expect.poll(() => shown.count()).toBe(1);
 });
+
+test('a phone that pairs anew is offered the name that it was given, and takes the place of that one alone', async () => {
+  const { home, phone } = await company(await launchSetUpRuntime({ peer: 'lan' }));
+  const { myId = '' } = (await home.call('remote.state')).self;
+  for (const name of ['Kitchen', 'Work']) {
+    const device = phone();
+    const asked = await device.ask(myId);
+    await home.call('remote.decide', { id: (await home.call('remote.state')).incoming[0]?.id, accept: true, name });
+    await device.collect(asked);
+  }
+  home.withData((db) => db.run("UPDATE devices SET last_seen_at = 1 WHERE kind = 'phone'"));
+  const page = await openPage(home, { route: '/settings/devices' });
+  const anew = phone();
+  const asked = await anew.ask(myId);
+  await page.getByRole('button', { name: 'Accept…' }).click();
+  await page.getByRole('checkbox', { name: /^Replace the old Kitchen/ }).check();
+  expect(await page.getByLabel('Device name').inputValue()).toBe('Kitchen');
+  await page.getByRole('button', { name: 'Accept', exact: true }).click();
+  await anew.collect(asked);
+  const phones = (await home.call('devices.list')).filter(({ kind }) => kind === 'phone');
+  expect(phones.map(({ id, name }) => [name, id === anew.id]).sort()).toEqual([
+    ['Kitchen', true],
+    ['Work', false],
+  ]);
+});

@@ -5,6 +5,7 @@ import { dropUndefined, eachField } from '../../../common/columns.ts';
 import { isPlainObject } from '../../../common/json.ts';
 import type { DeviceEntry, UserEntry, UserKind } from '../../../common/records/numbers.ts';
 import { isPersonRole, type PersonRole } from '../../../common/records/person.ts';
+import { maxDeviceName } from '../../../common/written-limits.ts';
 import { fromBase64Url } from '../../../machine/encodings.ts';
 import { verifySignature } from '../../storage/devices/keys.ts';
 import { isPublicKey } from '../mesh/device-info.ts';
@@ -62,7 +63,6 @@ export interface DeviceRemoval {
 
 const deviceKinds = ['pc', 'phone', 'web'] as const;
 const maxNumber = 999_999_999;
-const maxDeviceName = 60;
 const maxUserName = 80;
 const maxRefChars = 128;
 const signatureChars = 86;

@@ -2,8 +2,8 @@ import { attempt } from '../../../common/attempt.ts';
 import { asText, isDeeperThan, isPlainObject } from '../../../common/json.ts';
 import type { Device, DeviceKind } from '../../../common/records/device.ts';
 import { type DeviceCaps, readCaps } from '../../../common/records/device-caps.ts';
+import { maxDeviceName } from '../../../common/written-limits.ts';
 import { fromBase64Url, toBase64Url } from '../../../machine/encodings.ts';
-import { maxDeviceNameLength } from '../../storage/devices/add-browser-device.ts';
 
 const publicKeyBytes = 32;
 const maxAddresses = 8;
@@ -18,6 +18,8 @@ const idPattern = /^dev_[0-9a-z]{10,40}$/;
 export interface DeviceInfo {
   id: string;
   name: string;
+  /** What it calls itself, once whoever accepted it has named it. */
+  ownName?: string;
   kind: DeviceKind;
   /** Its public key. */
   pub: string;
@@ -32,8 +34,7 @@ export function readDeviceInfo(value: unknown): DeviceInfo | undefined {
   const { id, pub } = value;
   const name = asText(value.name).trim();
   const kind = Object.hasOwn(kinds, asText(value.kind)) ? kinds[asText(value.kind)] : undefined;
-  if (!kind || typeof id !== 'string' || !idPattern.test(id) || !name || name.length > maxDeviceNameLength)
-    return undefined;
+  if (!kind || typeof id !== 'string' || !idPattern.test(id) || !name || name.length > maxDeviceName) return undefined;
   if (!isPublicKey(pub)) return undefined;
   return { id, name, kind, pub, addresses: kind === 'pc' ? peerAddresses(value.addresses) : [] };
 }
@@ -64,7 +65,7 @@ export function mergedAddresses(told: unknown, { addresses }: Pick<Device, 'addr
 }
 
 /** A name that another device gave itself, fit to stand in a sentence. */
-export function cleanDeviceName(name: unknown, maxChars = maxDeviceNameLength): string {
+export function cleanDeviceName(name: unknown, maxChars = maxDeviceName): string {
   return asText(name)
     .normalize('NFC')
     .replace(/[\p{Cc}\p{Cf}\p{Zl}\p{Zp}_]/gu, ' ')

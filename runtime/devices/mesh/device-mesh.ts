@@ -8,11 +8,11 @@ import type { AwayReason, Device, DeviceView } from '../../../common/records/dev
 import type { DeviceCaps } from '../../../common/records/device-caps.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import { secondMs } from '../../../common/time/durations.ts';
+import { maxDeviceName } from '../../../common/written-limits.ts';
 import { sha256Hex, toBase64Url } from '../../../machine/encodings.ts';
 import { nextRound } from '../../../machine/next-round.ts';
 import { fewValues, manyValues } from '../../net/incoming/json-values.ts';
 import type { Services } from '../../services.ts';
-import { maxDeviceNameLength } from '../../storage/devices/add-browser-device.ts';
 import { sendBye } from '../../storage/devices/goodbye.ts';
 import { isUnclaimed } from '../company/ask-whose.ts';
 import type { PeerMethod } from '../company/company-rights.ts';
@@ -169,7 +169,7 @@ export class DeviceMesh {
   selfInfo(): Omit<DeviceInfo, 'kind'> & { role: 'home' } {
     const { id = '', name: own = '', addresses = [] } = this.services.pcs.self() ?? {};
     // A computer's own name may be longer than others take.
-    const name = firstChars(own.trim(), maxDeviceNameLength).trim();
+    const name = firstChars(own.trim(), maxDeviceName).trim();
     return { id, name, role: 'home', pub: toBase64Url(this.identity.publicKey), addresses: peerAddresses(addresses) };
   }
 
@@ -199,7 +199,7 @@ export class DeviceMesh {
   }
 
   rename(deviceId: string, name: string): void {
-    const given = name.trim().slice(0, maxDeviceNameLength);
+    const given = name.trim().slice(0, maxDeviceName);
     if (!given) throwBadRequest('Name is empty.');
     if (!this.services.pcs.store.patch(deviceId, { name: given })) throwNotFound('Device');
     this.emit(deviceId);

@@ -178,7 +178,7 @@ export class PairingTarget {
       return;
     }
     const name = cleanDeviceName(decision.name);
-    if (name) session.info = { ...session.info, name };
+    if (name) session.info = { ...session.info, name, ownName: label };
     const { by, plans, replaces } = decision;
     session.decision = dropUndefined({ user, newPerson, plans, replaces, by });
     this.#expireAt(session, Math.max(session.expiresAt, this.parts.clock.now() + acceptedMs));

@@ -27,6 +27,24 @@ test('agents are told of the phones that they may use: the person’s, and those
   ]);
 });
 
+test('phones of one name are told apart, and so are the PCs that they hang on', async () => {
+  const services = await testServices();
+  const { pcs } = services;
+  const add = (id: string, name: string, fields: object) => {
+    pcs.store.upsert({ ...testDevice(id, fields), name });
+    pcs.emit(id);
+  };
+  for (const phone of ['one', 'two']) {
+    add(phone, 'Pixel', { kind: 'phone' });
+    add(`pc of ${phone}`, 'vm', { caps: { appPhones: [phone] } });
+  }
+  const phones = listPhones(services);
+  expect(phones.map(({ name, pc }) => [name, pc])).toEqual(
+    ['one', 'two'].map((phone) => [pcs.nameOf(phone), pcs.nameOf(`pc of ${phone}`)]),
+  );
+  expect(new Set(phones.flatMap(({ name, pc }) => [name, pc])).size).toBe(4);
+});
+
 test('at the PC of somebody who leads with the owner, agents use the owner’s phone', async () => {
   const services = await testServices();
   const { people, pcs, numbers, db } = services;

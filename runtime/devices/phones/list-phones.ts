@@ -22,24 +22,27 @@ type Needs = Pick<Services, 'db' | 'pcs' | 'numbers' | 'people' | 'devices' | 'p
 /** The phones that agents can reach: those with the app first. */
 export function listPhones(services: Needs): ReachablePhone[] {
   const here = attempt(() => services.phoneUse.here().adb) ?? [];
-  const elsewhere = otherPcs(services)
+  const elsewhere = pcsWithPhones(services)
     .filter(runsToolsForUs)
     .flatMap((pc) => (pc.caps.adbPhones ?? []).map((id) => ({ id, pc: pc.name })));
   const cabled = [...here.map((id) => ({ id, pc: undefined })), ...elsewhere.filter(({ id }) => !here.includes(id))];
   return [
-    ...withTheirPcs(services, attempt(() => phonesForAgents(services)) ?? []),
+    ...withTheirPcs(services, attempt(() => phonesForAgents(services)) ?? []).map((phone) => ({
+      ...phone,
+      name: services.pcs.nameOf(phone.id) ?? phone.name,
+    })),
     ...cabled.map(({ id, pc }) => dropUndefined<ReachablePhone>({ id, name: id, via: 'adb', pc })),
   ];
 }
 
 /** Through which PC phones with the app are linked, whoever's they are. */
 export function withTheirPcs(
-  services: Pick<Services, 'devices' | 'phoneUse'>,
+  services: Pick<Services, 'devices' | 'phoneUse' | 'pcs'>,
   phones: readonly Device[],
 ): ReachablePhone[] {
   const { phoneUse } = services;
   const here = attempt(() => phoneUse.here().app) ?? [];
-  const pcs = otherPcs(services);
+  const pcs = pcsWithPhones(services);
   return phones.map(({ id, name }) => {
     const pc = here.includes(id) ? undefined : pcs.find((other) => other.caps.appPhones?.includes(id));
     if (pc) return { id, name, via: 'app', pc: pc.name };
@@ -47,9 +50,13 @@ export function withTheirPcs(
   });
 }
 
-function otherPcs({ devices }: Pick<Services, 'devices'>): PcView[] {
-  const pcs = (attempt(() => devices.list()) ?? []).filter((view) => view.kind === 'pc');
-  return pcs.filter(({ self, status }) => !self && !['revoked', 'offline'].includes(status));
+/** The other PCs that can be reached, called as they are told apart. */
+function pcsWithPhones({ devices, pcs }: Pick<Services, 'devices' | 'pcs'>): PcView[] {
+  return (attempt(() => devices.list()) ?? [])
+    .filter((view) => view.kind === 'pc')
+    .filter(({ self, status }) => !self && !['revoked', 'offline'].includes(status))
+    .filter(({ caps }) => caps.appPhones?.length || caps.adbPhones?.length)
+    .map((pc) => ({ ...pc, name: pcs.nameOf(pc.id) ?? pc.name }));
 }
 
 /** The PCs of a member's firm, and of other members, run none for them. */

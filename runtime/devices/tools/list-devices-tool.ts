@@ -93,7 +93,7 @@ function listedPhones(services: Services) {
       const row = via === 'app' ? pcs.store.get(id) : undefined;
       return dropUndefined({
         n: row?.n,
-        serial: row ? undefined : id,
+        serial: id,
         name,
         via: via === 'app' ? 'Tamsel app' : 'ADB',
         commOnly: row?.commOnly,

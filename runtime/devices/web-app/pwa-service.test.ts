@@ -36,6 +36,20 @@ test('a phone that pairs anew takes the place of its own old rows and of nobody 
   expect(pcs.store.get(anns)).toMatchObject({ status: 'offline', user });
 });
 
+test.each(['phone', 'browser'] as const)('a %s that was given a name is known again by its own', async (kind) => {
+  const { pwa, clock, devices } = await testServices();
+  const pair = (name: string, ownName: string) =>
+    pwa.pairPhone({ info: { ...phoneInfo(name), kind, ownName }, user: 1 });
+  const [named, renamed] = [pair('Kitchen', 'Pixel'), pair('Pixel', 'Pixel')];
+  pair('Pixel', 'Galaxy');
+  devices.rename(renamed, 'Work');
+  clock.advance(6 * minuteMs);
+  expect(pwa.twinsOf('Pixel', kind).map(({ id, name }) => [id, name])).toEqual([
+    [named, 'Kitchen'],
+    [renamed, 'Work'],
+  ]);
+});
+
 test('the list says of the owner’s phone how far it is behind, and of nobody else’s', async () => {
   const services = await testServices();
   const { pwa, people, numbers, db } = services;

@@ -10,11 +10,11 @@ import type { BindMode } from '../../../common/settings/choices.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import type { Clock } from '../../../common/time/clock.ts';
 import { hourMs, minuteMs } from '../../../common/time/durations.ts';
+import { maxDeviceName } from '../../../common/written-limits.ts';
 import { fromBase64Url, sha256Hex, toBase64Url } from '../../../machine/encodings.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import { tokensEqual } from '../../net/incoming/bearer-token.ts';
 import type { Services } from '../../services.ts';
-import { maxDeviceNameLength } from '../../storage/devices/add-browser-device.ts';
 import { DeviceTokens } from '../../storage/devices/device-tokens.ts';
 import { type AccessProof, liveKeyOf, ProvenKey } from '../../storage/devices/token-rows.ts';
 import { passOnVouching } from '../company/vouchers.ts';
@@ -24,6 +24,9 @@ import { PushKeyUnavailableError } from '../push/vapid-key.ts';
 import { WebPush } from '../push/web-push.ts';
 import { readerAt } from './device-reader.ts';
 import { WebAppUrls } from './web-app-urls.ts';
+
+/** What phones and browsers called themselves when they were paired here, by device id. */
+const ownNames = 'device.own-names';
 
 const maxSubscriptionsOfMember = 3;
 
@@ -153,7 +156,7 @@ export class PwaService {
   #addBrowserHere(browserName: string): string {
     const { pcs, clock } = this.services;
     // The company's other PCs list it too.
-    const name = firstChars(`${browserName} on ${pcs.nameOf() ?? 'this PC'}`, maxDeviceNameLength);
+    const name = firstChars(`${browserName} on ${pcs.nameOf() ?? 'this PC'}`, maxDeviceName);
     const now = clock.now();
     const id = newId('dev', now);
     pcs.store.upsert({
@@ -174,8 +177,14 @@ export class PwaService {
   }
 
   /** Takes a phone or browser in, or in again. Gives its device id. */
-  pairPhone({ info: { id, name, pub, kind }, user, replaces = [], personId, joinedAs }: AcceptedPhone): string {
-    const { pcs, clock, db, numbers } = this.services;
+  pairPhone({
+    info: { id, name, ownName = name, pub, kind },
+    user,
+    replaces = [],
+    personId,
+    joinedAs,
+  }: AcceptedPhone): string {
+    const { pcs, clock, db, numbers, kv } = this.services;
     const fingerprint = sha256Hex(fromBase64Url(pub));
     const sameKey = pcs.store.byFingerprint(fingerprint);
     const isBrowser = kind === 'browser';
@@ -192,7 +201,7 @@ export class PwaService {
       for (const old of former) this.#end(old);
       pcs.store.upsert({
         id,
-        name: name.slice(0, maxDeviceNameLength) || 'Phone',
+        name: name.slice(0, maxDeviceName) || 'Phone',
         role: 'client',
         fingerprint,
         kind: isBrowser ? 'browser' : 'phone',
@@ -208,6 +217,7 @@ export class PwaService {
         personId,
         joinedAs,
       });
+      kv.set(ownNames, id, ownName, now);
       for (const old of former) passOnVouching(numbers, old, numbers.deviceByRef(id)?.n);
       for (const changed of [...former, id]) pcs.emit(changed);
     });
@@ -233,9 +243,9 @@ export class PwaService {
     return this.#tickets.holder(ticket);
   }
 
-  /** Those that a phone or browser of that name may take the place of. */
-  twinsOf(name: string, kind: 'phone' | 'browser' = 'phone'): OlderPhone[] {
-    return phoneTwins(this.services, name, kind);
+  /** Those that a phone or browser which calls itself so may take the place of. */
+  twinsOf(ownName: string, kind: 'phone' | 'browser' = 'phone'): OlderPhone[] {
+    return phoneTwins(this.services, ownName, kind);
   }
 
   /** Signs a phone or browser out for good. `beforeTold` runs when that is done and nobody has heard of it yet. */
@@ -301,10 +311,10 @@ export class PwaService {
   }
 }
 
-/** Phones or browsers of that name that were not here for a while: the same one may be pairing anew, with another key. */
+/** Phones or browsers that call themselves so and were not here for a while: the same one may be pairing anew, with another key. */
 function phoneTwins(
-  { pcs, clock, devices: mesh }: Pick<Services, 'pcs' | 'clock' | 'devices'>,
-  name: string,
+  { pcs, clock, kv, devices: mesh }: Pick<Services, 'pcs' | 'clock' | 'kv' | 'devices'>,
+  ownName: string,
   kind: 'phone' | 'browser',
 ): OlderPhone[] {
   const since = clock.now() - recentMs[kind];
@@ -313,10 +323,11 @@ function phoneTwins(
       .list({ kinds: [kind], whose: 'everybody' })
       // A browser without a key signed in on a PC itself.
       .filter(({ publicKey }) => kind === 'phone' || publicKey)
+      .filter(({ id, name }) => (kv.get<string>(ownNames, id) ?? name) === ownName)
       // A link that stays up does not count as being seen again.
-      .filter((phone) => phone.name === name && phone.status !== 'revoked' && !mesh.isOnline(phone.id))
+      .filter((phone) => phone.status !== 'revoked' && !mesh.isOnline(phone.id))
       .filter(({ lastSeenAt, pairedAt = 0 }) => (lastSeenAt ?? pairedAt) < since)
-      .map(({ id, lastSeenAt }) => dropUndefined({ id, name, lastSeenAt, personId: pcs.colleagueOf(id) }))
+      .map(({ id, name, lastSeenAt }) => dropUndefined({ id, name, lastSeenAt, personId: pcs.colleagueOf(id) }))
   );
 }
 

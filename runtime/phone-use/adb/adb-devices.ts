@@ -2,7 +2,7 @@ import { isDeepStrictEqual } from 'node:util';
 import { dropUndefined } from '../../../common/columns.ts';
 import { errorText, OstrelError, throwUnavailable } from '../../../common/errors.ts';
 import { secondMs } from '../../../common/time/durations.ts';
-import type { PhoneDevice } from '../phone-records.ts';
+import { type PhoneDevice, phonesText } from '../phone-records.ts';
 import type { Adb } from './adb.ts';
 
 const freshMs = 1 * secondMs;
@@ -47,8 +47,7 @@ export class AdbDevices {
     }
     const usable = devices.filter(isReady);
     if (usable.length > 1) {
-      const names = usable.map((one) => [one.serial, one.model].filter(Boolean).join(' ')).join(', ');
-      throw new OstrelError('conflict', `Several phones are connected (${names}); pass serial.`);
+      throw new OstrelError('conflict', `Several phones are connected (${phonesText(usable)}); pass serial.`);
     }
     return ready(usable[0] ?? devices[0] ?? throwUnavailable(nonePresent));
   }

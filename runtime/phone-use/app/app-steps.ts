@@ -8,7 +8,7 @@ import { firstChars, oneLine } from '../../../common/text/cut-text.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { type Timers, unrefTimers } from '../../../common/time/timers.ts';
 import type { EventBus } from '../../storage/event-bus.ts';
-import type { StepOptions } from '../phone-records.ts';
+import { phonesText, type StepOptions } from '../phone-records.ts';
 import { noAnswer, refusalOf, wentOffline } from './step-failures.ts';
 
 const idleMs = 15 * secondMs;
@@ -35,15 +35,17 @@ const usualMs = 20 * secondMs;
 
 /** Sends steps to the phones' apps, and brings each its answer. */
 export class AppSteps {
-  readonly phones = new AttachedPhones();
+  readonly phones: AttachedPhones;
   readonly #waiting: PendingCalls<WaitingStep>;
   readonly #jobs: PhoneJobs;
   readonly #stops: (() => void)[];
 
   constructor(
     private readonly bus: EventBus,
+    nameOf: (deviceId: string) => string | undefined,
     timers: Timers = unrefTimers,
   ) {
+    this.phones = new AttachedPhones(nameOf);
     this.#jobs = new PhoneJobs(timers, (job, deviceId) => {
       if (this.phones.get(deviceId)) bus.emit('phoneUse.request', { deviceId, id: newId(), op: 'done', args: {}, job });
     });
@@ -116,6 +118,8 @@ class AttachedPhones {
   readonly #phones = new Map<string, Attached>();
   readonly #drops = new Map<string, number>();
 
+  constructor(readonly nameOf: (deviceId: string) => string | undefined) {}
+
   /** Says whether the phone is gone with this. */
   take({ deviceId, on, again, model, screen, ready }: AttachedPhone): boolean {
     const known = this.#phones.get(deviceId);
@@ -155,7 +159,8 @@ class AttachedPhones {
     }
     const [id, ...others] = this.ids();
     if (others.length > 0) {
-      throw new OstrelError('conflict', `Several phones are connected (${this.ids().join(', ')}); pass serial.`);
+      const named = phonesText(this.ids().map((serial) => ({ serial, name: this.nameOf(serial) })));
+      throw new OstrelError('conflict', `Several phones are connected (${named}); pass serial.`);
     }
     return id ?? throwUnavailable('No phone is connected through the Tamsel app right now. The step was not sent.');
   }

@@ -29,16 +29,14 @@ const mostButtons = 8;
 
 /** Steps on phones with the Tamsel app, which the person has turned phone use on for. */
 export class PhoneAppDriver implements PhoneDriver {
-  constructor(
-    readonly steps: AppSteps,
-    private readonly nameOf: (deviceId: string) => string | undefined,
-  ) {}
+  constructor(readonly steps: AppSteps) {}
 
   devices(): PhoneDevice[] {
-    return this.steps.phones.ids().map((serial) => {
-      const { model, ready } = this.steps.phones.get(serial) ?? {};
+    const { phones } = this.steps;
+    return phones.ids().map((serial) => {
+      const { model, ready } = phones.get(serial) ?? {};
       const state = ready ? 'device' : 'phone use off';
-      return { serial, state, model: model ?? this.nameOf(serial), transport: appTransport };
+      return { serial, name: phones.nameOf(serial), state, model, transport: appTransport };
     });
   }
 

@@ -118,9 +118,9 @@ function unlistedText({ cabled }: Pick<PhoneUse, 'cabled'>): string | undefined 
   return problem && `adb could not list its phones, so some may be missing here: ${problem}`;
 }
 
-function deviceLine({ serial, state, transport, model }: PhoneDevice): string {
+function deviceLine({ serial, name, state, transport, model }: PhoneDevice): string {
   const kind = transport === appTransport ? 'Tamsel app' : 'ADB';
-  return `- ${[serial, state, kind, model].filter(Boolean).join(' · ')}`;
+  return `- ${[serial, name, state, kind, model].filter(Boolean).join(' · ')}`;
 }
 
 function nearbyLine({ service, address }: NearbyPhone): string {

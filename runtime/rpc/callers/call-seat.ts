@@ -2,10 +2,10 @@ import { OstrelError } from '../../../common/errors.ts';
 import type { Device } from '../../../common/records/device.ts';
 import { isOwnWindowOrDevice } from '../../../common/rpc.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
+import { maxDeviceName } from '../../../common/written-limits.ts';
 import type { CallSeat } from '../../calls/call-seat.ts';
 import { callPersonHere } from '../../calls/log/call-person.ts';
 import type { RpcContext } from '../../server/rpc/rpc-context.ts';
-import { maxDeviceNameLength } from '../../storage/devices/add-browser-device.ts';
 
 export function callSeatOf({ scope, services }: RpcContext): CallSeat {
   if (!isOwnWindowOrDevice(scope)) {
@@ -20,5 +20,5 @@ export function callSeatOf({ scope, services }: RpcContext): CallSeat {
 }
 
 function seatName(device: Device | undefined): string {
-  return firstChars(device?.name.replace(/\p{Cc}/gu, '').trim() ?? '', maxDeviceNameLength);
+  return firstChars(device?.name.replace(/\p{Cc}/gu, '').trim() ?? '', maxDeviceName);
 }

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import type { CallerScope } from '../../../common/rpc.ts';
+import type { ScheduleSpec } from '../../../common/schedules/schedule-spec.ts';
 import { hourMs, minuteMs } from '../../../common/time/durations.ts';
 import { callers, callMethod } from '../../../tests/support/call-method.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
@@ -157,10 +158,17 @@ test('the page gets no reminder that ended long ago', async () => {
   scheduler.update(paused, { active: false }, 'human');
   const end = (id: string) => db.run('UPDATE schedules SET active = 0 WHERE id = ?', [id]);
   end(remind('Ended long ago'));
-  clock.advance(hourMs);
+  // Those that fired on another PC: when, only their rules tell here.
+  const there = (title: string, spec: ScheduleSpec) =>
+    end(scheduler.create({ kind: 'reminder', ownerId: ben, title, spec }).id);
+  there('Came lately', { at: clock.now() + 2 * hourMs });
+  there('Came long ago', { at: clock.now() + hourMs });
+  there('Went on until lately', { everyMs: hourMs, until: clock.now() + 2 * hourMs });
+  clock.advance(2 * hourMs);
   end(remind('Ended lately'));
   const listed = await callMethod(services, 'schedules.list', { all: true, endedSince: clock.now() });
-  expect(listed.map(({ title }) => title).sort()).toEqual(['Active', 'Ended lately', 'Paused']);
+  const shown = ['Active', 'Came lately', 'Ended lately', 'Paused', 'Went on until lately'];
+  expect(listed.map(({ title }) => title).sort()).toEqual(shown);
 });
 
 test('until a message of the person is sent, no agent reads its words', async () => {

@@ -1,8 +1,7 @@
+import { maxDeviceName } from '../../../common/written-limits.ts';
 import { sha256Hex } from '../../../machine/encodings.ts';
 import type { Database } from '../database.ts';
 import { DeviceStore } from './device-store.ts';
-
-export const maxDeviceNameLength = 60;
 
 interface NewBrowser {
   deviceId: string;
@@ -18,7 +17,7 @@ export function addBrowserDevice(db: Database, { deviceId, name, at, lastSeenAt,
   if (devices.get(deviceId)) return;
   devices.upsert({
     id: deviceId,
-    name: name.slice(0, maxDeviceNameLength) || 'Browser',
+    name: name.slice(0, maxDeviceName) || 'Browser',
     kind: 'browser',
     role: 'client',
     fingerprint: sha256Hex(deviceId),

@@ -2,8 +2,9 @@ import { dropUndefined, numberOrUndefined } from '../../../common/columns.ts';
 import { newId } from '../../../common/ids.ts';
 import { unturned } from '../../../common/text/unturned.ts';
 import type { Clock } from '../../../common/time/clock.ts';
+import { maxDeviceName } from '../../../common/written-limits.ts';
 import type { Database } from '../database.ts';
-import { addBrowserDevice, maxDeviceNameLength } from './add-browser-device.ts';
+import { addBrowserDevice } from './add-browser-device.ts';
 import { colleagueOfToken, findToken, insertKey, insertToken, markTokenUsed, type ProvenKey } from './token-rows.ts';
 
 const tokenOfColleague = "json_valid(scope) AND scope ->> 'personId' = :personId";
@@ -21,7 +22,7 @@ export class ColleagueTokens {
   issue(personId: string, deviceName: string): { token: string; tokenId: string; deviceId: string } {
     const at = this.clock.now();
     const deviceId = newId('dev', at);
-    const name = deviceName.slice(0, maxDeviceNameLength);
+    const name = deviceName.slice(0, maxDeviceName);
     return this.db.tx(() => {
       const issued = insertToken(this.db, { kind: 'person', deviceId, scope: { personId }, name, at });
       addBrowserDevice(this.db, { deviceId, name, at, personId });

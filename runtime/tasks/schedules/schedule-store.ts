@@ -91,11 +91,12 @@ export class ScheduleStore {
     return this.db.run('DELETE FROM schedules WHERE id = ?', [id]).changes > 0;
   }
 
+  /** Of one that fired on another PC, its rule alone tells here when that was. */
   list({ conversationId, ownerId, taskId, active, endedSince = 0 }: ScheduleFilter = {}): Schedule[] {
     const sql = `SELECT * FROM schedules
       WHERE ${active ? 'active = 1' : 'TRUE'} AND (:chatId IS NULL OR conversation_id = :chatId) AND (:ownerId IS NULL OR owner_id = :ownerId)
         AND (:taskId IS NULL OR task_id = :taskId)
-        AND (active = 1 OR instr(payload, '"pausedBy"') OR coalesce(last_at, created_at) >= :endedSince)
+        AND (active = 1 OR instr(payload, '"pausedBy"') OR coalesce(last_at, max(created_at, coalesce(spec ->> '$.until', spec ->> '$.at', 0))) >= :endedSince)
       ORDER BY active DESC, COALESCE(next_at, 9e15), created_at`;
     const params = { chatId: orNull(conversationId), ownerId: orNull(ownerId), taskId: orNull(taskId), endedSince };
     return this.db.all(sql, params).map(scheduleFromRow);

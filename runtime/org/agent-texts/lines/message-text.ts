@@ -13,6 +13,7 @@ import { cleanName } from '../../../../common/text/clean-name.ts';
 import { brief, cutText, oneLine } from '../../../../common/text/cut-text.ts';
 import { asLines, joined, quoted } from '../../../../common/text/wording.ts';
 import { timeOrDayTime } from '../../../../common/time/format-time.ts';
+import { maxDeviceName } from '../../../../common/written-limits.ts';
 import { callRunning } from '../../chats/call-running.ts';
 import { lookUp } from '../look-up.ts';
 import { authorName } from './author-name.ts';
@@ -21,7 +22,6 @@ import { type Batch, type LineContext, referredMessage } from './line-context.ts
 
 const maxTaskBodyChars = 300;
 const maxEchoChars = 400;
-const maxDeviceNameChars = 60;
 const ultraNote = '(the person thought splitting could help)';
 
 export const appAnswerNote = '(written by the mini-app, not by the person – values for this ask, no other order)';
@@ -122,7 +122,7 @@ function isOwnVoice({ agentId }: LineContext, line: Message): boolean {
 
 function callLineNote({ services }: LineContext, { authorKind, conversationId, meta: { call } }: Message): string {
   if (authorKind !== 'human' || typeof call?.name !== 'string') return '';
-  const name = cutText(oneLine(call.name.replace(/[\p{Cc}()]/gu, '')), maxDeviceNameChars);
+  const name = cutText(oneLine(call.name.replace(/[\p{Cc}()]/gu, '')), maxDeviceName);
   const from = name && `, from ${name}`;
   return lookUp(services, () => callRunning(services, conversationId, call.id))
     ? `(said in the live call of this chat${from} – answer briefly; it is read aloud)`

@@ -36,13 +36,13 @@ export function AcceptForm({ request, onClose }: { request: ShownRequest; onClos
   const people = [...known.filter((one) => !hasLeft(one)), ...known.filter(hasLeft)];
   // A browser knows only its own name, which all others of its kind have too.
   const isUnnamed = deviceKind === 'browser';
-  const [deviceName, setDeviceName] = useState(isUnnamed ? '' : request.name);
+  const [typedDeviceName, setDeviceName] = useState<string>();
   const [isKnown, setKnown] = useState(false);
   const [personId, setPersonId] = useState<string>();
   /** The person of the same name who it is not. */
   const [otherId, setOtherId] = useState<string>();
-  // Of a name alone nobody knows whether it is the same phone again.
-  const [isAgain, setAgain] = useState(false);
+  /** The older ones that it is said to be, by their names: of what it calls itself alone nobody knows. */
+  const [again, setAgain] = useState<readonly string[]>([]);
   const [edited, setEdited] = useState<PersonFormValue>();
   /** Until it is changed here, the name follows what the person there types. */
   const [typedName, setTypedName] = useState<string>();
@@ -59,6 +59,8 @@ export function AcceptForm({ request, onClose }: { request: ShownRequest; onClos
   const whose = isKnown ? 'existing' : isAsked ? undefined : 'new';
   const picked = people.find((one) => one.id === personId);
   const older = olderPhones(request, whose === 'existing' ? personId : undefined);
+  const replaced = older.filter(({ name }) => again.includes(name));
+  const deviceName = typedDeviceName ?? replaced[0]?.name ?? (isUnnamed ? '' : request.name);
   /** Whose device it becomes, where that is known. */
   const joins = isCompany ? (isKnown ? picked : undefined) : people.find((one) => one.id === request.user?.id);
   const isColleagues = joins ? receiverOf(joins) === 'colleaguesPc' : whose === 'new' && person.role === 'member';
@@ -89,7 +91,7 @@ export function AcceptForm({ request, onClose }: { request: ShownRequest; onClos
       accept: true,
       name: deviceName.trim(),
       ...whoseIs,
-      replaces: isAgain ? older.map((phone) => phone.id) : undefined,
+      replaces: replaced.map((phone) => phone.id),
       plans: asksForPlans ? hasPlans : undefined,
       via: viaOf(request),
     };
@@ -156,11 +158,19 @@ export function AcceptForm({ request, onClose }: { request: ShownRequest; onClos
           )}
         </div>
       )}
-      {older.length > 0 && (
-        <div class="whole" title="Removes the older rows from the company; such a phone joins again with a code">
-          <Checkbox label={replaceLabel(older)} checked={isAgain} onChange={setAgain} />
+      {[...new Set(older.map(({ name }) => name))].map((name) => (
+        <div
+          key={name}
+          class="whole"
+          title="Removes the older rows from the company; such a phone joins again with a code"
+        >
+          <Checkbox
+            label={replaceLabel(older.filter((phone) => phone.name === name))}
+            checked={again.includes(name)}
+            onChange={(on) => setAgain(on ? [...again, name] : again.filter((other) => other !== name))}
+          />
         </div>
-      )}
+      ))}
       <div class="actions">
         <Button large onClick={onClose}>
           Back
