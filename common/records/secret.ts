@@ -1,3 +1,4 @@
+import type { SecretUse } from '../secrets/secret-uses.ts';
 import { mebibyte } from '../sizes.ts';
 
 /** What a field of a group may be. */
@@ -82,8 +83,8 @@ export interface InputLog {
 
 /** A secret or group as the methods list it. */
 export type Listed<Entry extends SecretFacts> = Entry & {
-  /** An account, bridge, calendar or app sign-in works with it. */
-  usedByApp?: true;
+  /** What works with it; of a group, with any of its fields. */
+  usedBy?: SecretUse[];
 };
 
 /** What the catalog files hold beyond the vault. */

@@ -1,7 +1,7 @@
 import { statSync } from 'node:fs';
 import { dirname, resolve } from 'node:path';
 import { attempt } from '../../common/attempt.ts';
-import { connectorHas } from '../../common/connectors/transports.ts';
+import { type ConnectorFileKind, connectorHas } from '../../common/connectors/transports.ts';
 import { errorText, OstrelError } from '../../common/errors.ts';
 import type { ConnectedApp, ConnectorTarget } from '../../common/records/connected-app.ts';
 import { secretHandleIds } from '../../common/secrets/secret-handles.ts';
@@ -98,6 +98,11 @@ export class ConnectorsService {
   /** The entries as the connector files have them now; secrets are in them as handles. */
   connectors(): Connector[] {
     return readConnectors(this.#parts.files).connectors;
+  }
+
+  /** The secrets that a file's entries name, also those that cannot be connected until they are mended. */
+  secretIds(file: ConnectorFileKind): string[] {
+    return secretHandleIds(JSON.stringify(this.#parts.files[file].entries()));
   }
 
   /** Another one after any edit of the app's entry. */

@@ -2,9 +2,12 @@
 import { dayMs } from '../../../common/time/durations.ts';
 import { liveList } from './live-list.ts';
 
-export const secretList = liveList({ method: 'secrets.list', reread: ['secrets.changed'] });
+/** An app that comes or goes may work with one. */
+const secretChanges = ['secrets.changed', 'apps.changed'] as const;
 
-export const secretGroupList = liveList({ method: 'secrets.groups', reread: ['secrets.changed'] });
+export const secretList = liveList({ method: 'secrets.list', reread: secretChanges });
+
+export const secretGroupList = liveList({ method: 'secrets.groups', reread: secretChanges });
 
 export const skillList = liveList({ method: 'skills.list', reread: ['skills.changed'] });
 

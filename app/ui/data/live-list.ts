@@ -25,7 +25,7 @@ interface LiveListOptions<Name extends Method, Item> {
   upsert?: EventsWith<NoInfer<Item>>[];
   remove?: EventsWith<Identified>[];
   replace?: EventsWith<Result<Name>>[];
-  reread?: (keyof PageEvents)[];
+  reread?: readonly (keyof PageEvents)[];
 }
 
 /** The list that one method gives, kept current by events while somebody holds it. Made once, at module level. */

@@ -73,6 +73,8 @@ type Needs = Pick<
   | 'finder'
   | 'notifications'
   | 'accounts'
+  | 'apps'
+  | 'computer'
   | 'engines'
 >;
 

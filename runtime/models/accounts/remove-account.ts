@@ -10,8 +10,8 @@ import { removeOwnKey } from './keys/key-secrets.ts';
 export async function removeAccount(accounts: AccountsService, account: Account, synced?: boolean): Promise<void> {
   if (accounts.entries.has(account.id)) return accounts.entries.remove(account.id);
   await accounts.signIns.cli.cancel(account.id);
-  removeOwnKey(accounts.services, account.secretId);
   forgetAccount(accounts, account, { synced });
+  removeOwnKey(accounts.services, account.secretId);
 }
 
 /** Deletes the record, and sees to it that detection does not bring the same login or server back. */

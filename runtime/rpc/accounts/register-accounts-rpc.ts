@@ -9,6 +9,7 @@ import type { Account } from '../../../common/records/account.ts';
 import type { Task } from '../../../common/records/task.ts';
 import { callingAgentId, isOwnWindowOrDevice } from '../../../common/rpc.ts';
 import { secretHandle, secretIdOf } from '../../../common/secrets/secret-handles.ts';
+import { isTamselsOwn } from '../../../common/secrets/secret-uses.ts';
 import { openStatuses } from '../../../common/tasks/task-state.ts';
 import { cleanName } from '../../../common/text/clean-name.ts';
 import { tryParseUrl } from '../../../common/web-hosts.ts';
@@ -17,10 +18,10 @@ import { tryAccount } from '../../models/accounts/try/try-account.ts';
 import type { AccountPatch } from '../../models/accounts/update-account.ts';
 import { ownAgents } from '../../org/agents/own-agents.ts';
 import { type AgentNeed, passesSecretOn } from '../../security/agent-need.ts';
-import { appCredentialIds } from '../../security/secrets/app-credential-ids.ts';
 import { siteRefusal } from '../../security/secrets/foreign-site.ts';
 import { rulesOfKind } from '../../security/secrets/kind-rules.ts';
 import { secretRefusal } from '../../security/secrets/secret-refusal.ts';
+import { usesOfSecrets } from '../../security/secrets/uses-of-secrets.ts';
 import type { RpcContext } from '../../server/rpc/rpc-context.ts';
 import { personName } from '../../visibility/member-names.ts';
 import { type Handler, registrar } from '../registrar.ts';
@@ -234,7 +235,8 @@ function guardStoredKey({ scope, services }: RpcContext, use: KeyUse): void {
 
   const getsItAlready = (account: Account) =>
     keySecretId(account.secretId ?? '') === id && originOf(account) === server;
-  if (!appCredentialIds(services).has(row.id) || (server && services.accounts.list().some(getsItAlready))) return;
+  if (!isTamselsOwn(usesOfSecrets(services).get(row.id)) || (server && services.accounts.list().some(getsItAlready)))
+    return;
   throw new OstrelError(
     'forbidden',
     `${secretHandle(row.id)} is a secret that Tamsel itself uses. Only the person can send it to another server.`,

@@ -5,23 +5,23 @@ import { humanId } from '../../../common/ids.ts';
 import { secretMethods } from '../../../common/methods/secrets.ts';
 import type { FillChoice, Listed, SecretFacts } from '../../../common/records/secret.ts';
 import { callingAgentId } from '../../../common/rpc.ts';
+import type { SecretUse } from '../../../common/secrets/secret-uses.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import { registrableDomain } from '../../net/sites.ts';
 import { exportsPasswords } from '../../security/agent-need.ts';
-import { appCredentialIds } from '../../security/secrets/app-credential-ids.ts';
 import { captureSecret } from '../../security/secrets/capture/capture-secret.ts';
 import { secretsFromMessage } from '../../security/secrets/capture/secrets-from-message.ts';
 import { entryNames } from '../../security/secrets/entry-names.ts';
 import { exportSecrets } from '../../security/secrets/export/export-secrets.ts';
 import { addImportReviewTask } from '../../security/secrets/import/import-review.ts';
 import { importSecrets } from '../../security/secrets/import/import-secrets.ts';
+import { usesOfSecrets } from '../../security/secrets/uses-of-secrets.ts';
 import type { Services } from '../../services.ts';
 import { type Handler, registrar } from '../registrar.ts';
 
-const listSecrets: Handler<'secrets.list'> = (_, { services }) => markUsedByApp(services, services.secrets.list());
+const listSecrets: Handler<'secrets.list'> = (_, { services }) => withUses(services, services.secrets.list());
 
-const listSecretGroups: Handler<'secrets.groups'> = (_, { services }) =>
-  markUsedByApp(services, services.secrets.groups());
+const listSecretGroups: Handler<'secrets.groups'> = (_, { services }) => withUses(services, services.secrets.groups());
 
 const getSecretFolder: Handler<'secrets.folder'> = (_, { services: { secretFiles } }) => ({
   missing: secretFiles.missing(),
@@ -126,12 +126,12 @@ export const registerSecretsRpc = registrar(secretMethods, {
   'secrets.fillLogin': { agent: 'person', secure: true, run: getFillLogin },
 });
 
-function markUsedByApp<Entry extends SecretFacts>(services: Services, entries: Entry[]): Listed<Entry>[] {
-  const used = appCredentialIds(services);
-  return entries.map((entry) => secretView(entry, used.has(entry.id)));
+function withUses<Entry extends SecretFacts>(services: Services, entries: Entry[]): Listed<Entry>[] {
+  const uses = usesOfSecrets(services);
+  return entries.map((entry) => secretView(entry, uses.get(entry.id)));
 }
 
 /** The count of uses only orders the agents' catalog; no page shows it. */
-function secretView<Entry extends SecretFacts>(entry: Entry, usedByApp = false): Listed<Entry> {
-  return dropUndefined({ ...entry, uses: undefined, usedByApp: usedByApp || undefined });
+function secretView<Entry extends SecretFacts>(entry: Entry, usedBy?: Iterable<SecretUse>): Listed<Entry> {
+  return dropUndefined({ ...entry, uses: undefined, usedBy: usedBy && [...usedBy] });
 }

@@ -101,7 +101,7 @@ test('only the desktop’s own browser gets a login’s values, and lists never 
     password: 'open sesame',
   });
   const listed = await call('secrets.list');
-  expect(listed).toContainEqual(expect.objectContaining({ id: 'oauth', usedByApp: true }));
+  expect(listed).toContainEqual(expect.objectContaining({ id: 'oauth', usedBy: ['appSignIn'] }));
   expect(JSON.stringify([listed, await call('secrets.groups')])).not.toContain('sesame');
 });
 

@@ -76,3 +76,10 @@ test('whatever works with a key goes on with its new value', async () => {
   await expect.poll(() => bridge().cursor).toBeDefined();
   expect(bridge().status).toBe('connected');
 });
+
+test('a removed account takes its key along only when nothing else works with it', async () => {
+  const { services, played, bridge } = await keyInUse();
+  for (const id of ['first', 'second']) await services.accounts.remove(id);
+  expect(services.secrets.list().map(({ id }) => id)).toEqual(['key']);
+  expect([played.closed.length, bridge().status]).toEqual([0, 'connected']);
+});

@@ -3,6 +3,7 @@ import { githubSecretId } from '../../../common/methods/github.ts';
 import { secretHandleIds } from '../../../common/secrets/secret-handles.ts';
 import { tryParseUrl } from '../../../common/web-hosts.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
+import { usesOfSecrets } from '../../security/secrets/uses-of-secrets.ts';
 import type { Services } from '../../services.ts';
 import type { HttpConnector } from '../../storage/connectors/connector.ts';
 import { githubSite } from './github-site.ts';
@@ -47,11 +48,8 @@ function tokensOf({ headers = {} }: HttpConnector): string[] {
 }
 
 function removeUnused(services: Services, pasted: Set<string>): void {
-  // The same token may be the key of a model provider in the settings.
-  const inUse = new Set([
-    githubSecretId,
-    ...secretHandleIds(JSON.stringify([services.apps.connectors(), services.settings.get()])),
-  ]);
+  // The same token may be the key of a model account.
+  const inUse = usesOfSecrets(services);
   for (const { id, createdBy, group } of services.secrets.list()) {
     if (!pasted.has(id) || inUse.has(id) || createdBy || group) continue;
     try {

@@ -10,6 +10,7 @@ import {
   type SecretInfo,
   secretRoutes,
 } from '../../../../common/records/secret.ts';
+import { isTamselsOwn, type SecretUse, secretUses } from '../../../../common/secrets/secret-uses.ts';
 import { capitalized, countOf, firstLine } from '../../../../common/text/cut-text.ts';
 import { listText, presentTexts } from '../../../../common/text/present-texts.ts';
 import { dayMonth } from '../../../../common/time/format-time.ts';
@@ -207,9 +208,9 @@ function SecretEntryRow({ entry, selected, onSelect, onEdit, onDelete }: SecretE
   );
 }
 
-function FactLine({ entry: { description = '', kind, tags, problem, usedByApp, source } }: { entry: SecretEntry }) {
+function FactLine({ entry: { description = '', kind, tags, problem, usedBy, source } }: { entry: SecretEntry }) {
   const before = presentTexts([firstLine(description).trim(), secretKindLabel(kind), tags?.join(', ')]);
-  const after = presentTexts([usedByApp && 'Used by the app', source && `Saved from ${source}`]);
+  const after = presentTexts([usedBy && `Used by ${usersText(usedBy)}`, source && `Saved from ${source}`]);
   return (
     <small>
       {before.join(' · ')}
@@ -250,9 +251,9 @@ function selectionOf(base: SecretSelection['base']): SecretSelection {
   return { base, ticks: new Map() };
 }
 
-/** What the app itself works with is selected only by hand. */
-function isSelected({ base, ticks }: SecretSelection, { id, usedByApp }: SecretEntry): boolean {
-  return ticks.get(id) ?? (base === 'all' && !usedByApp);
+/** Tamsel's own credentials are selected only by hand. */
+function isSelected({ base, ticks }: SecretSelection, { id, usedBy }: SecretEntry): boolean {
+  return ticks.get(id) ?? (base === 'all' && !isTamselsOwn(usedBy));
 }
 
 function withTick({ base, ticks }: SecretSelection, id: string, ticked: boolean): SecretSelection {
@@ -268,10 +269,10 @@ async function deleteEntry(entry: SecretEntry): Promise<void> {
 /** Only these go, whatever arrives while the question is open. */
 async function deleteEntries(entries: readonly SecretEntry[]): Promise<void> {
   const title = `Delete ${countOf(entries.length, 'entry', 'entries')}?`;
-  const ofApp = entries.filter(({ usedByApp }) => usedByApp).map(({ name }) => name);
-  const stops = `The app itself works with ${listText(ofApp)} – that stops until a new one is saved.`;
+  const used = entries.flatMap(({ name, usedBy }) => (usedBy ? `${name} (by ${usersText(usedBy)})` : []));
+  const stops = `In use: ${listText(used)} – that stops until a new one is saved.`;
   const lost = 'Agents using them lose access; your linked PCs remove them too.';
-  const body = presentTexts([lost, ofApp.length > 0 && stops]).join(' ');
+  const body = presentTexts([lost, used.length > 0 && stops]).join(' ');
   if (!(await confirmDialog({ title, body, confirmLabel: 'Delete', danger: true }))) return;
   const failures: unknown[] = [];
   for (const entry of entries) await remove(entry).catch((error) => failures.push(error));
@@ -295,9 +296,12 @@ function remove({ id, target }: SecretEntry): Promise<unknown> {
   return rpc.call(target.group ? 'secrets.deleteGroup' : 'secrets.delete', { id });
 }
 
-function whatGoesWith({ usedByApp, target: { missing, fields } }: SecretEntry): string {
-  if (usedByApp)
-    return 'The app itself works with it (an account, a bridge or a calendar) – that stops until a new one is saved.';
+function usersText(uses: readonly SecretUse[]): string {
+  return listText(uses.map((use) => secretUses[use].by));
+}
+
+function whatGoesWith({ usedBy, target: { missing, fields } }: SecretEntry): string {
+  if (usedBy) return `It is used by ${usersText(usedBy)} – that stops until a new one is saved.`;
   if (missing) return 'Its file is deleted.';
   const own = fields ? `Its ${countOf(fields.length, 'field goes', 'fields go')} with it. ` : '';
   return `${own}Agents using it lose access.`;
@@ -314,7 +318,7 @@ interface SecretEntry {
   description?: string;
   tags?: string[];
   source?: string;
-  usedByApp?: boolean;
+  usedBy?: readonly SecretUse[];
   /** What the person has to enter before agents can use it. */
   problem?: string;
   hint?: string;

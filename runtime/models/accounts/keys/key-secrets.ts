@@ -3,6 +3,7 @@ import { systemId } from '../../../../common/ids.ts';
 import { secretHandle, secretIdOf } from '../../../../common/secrets/secret-handles.ts';
 import { firstChars } from '../../../../common/text/cut-text.ts';
 import { guarded } from '../../../../machine/log/log.ts';
+import { type KnowsUses, usesOfSecrets } from '../../../security/secrets/uses-of-secrets.ts';
 import type { Services } from '../../../services.ts';
 import { maxKeyLength } from './env-key.ts';
 
@@ -38,7 +39,10 @@ export async function storeKey({ secrets }: Vault, label: string, value: string)
   return (await secrets.save({ label: `${label} key`, kind: 'api_key', value, hint })).id;
 }
 
-/** A secret that the account only names by its handle stays. */
-export function removeOwnKey({ secrets, log }: Vault, reference: string | undefined): void {
-  if (reference && !secretIdOf(reference)) guarded(log, 'account key not deleted', () => secrets.remove(reference));
+/** Of an account that is gone. A secret that it only named by its handle stays, and so does one that something else works with. */
+export function removeOwnKey(services: Vault & KnowsUses, reference: string | undefined): void {
+  if (!reference || secretIdOf(reference)) return;
+  guarded(services.log, 'account key not deleted', () => {
+    if (!usesOfSecrets(services).has(reference)) services.secrets.remove(reference);
+  });
 }

@@ -13,6 +13,7 @@ import { personZone } from '../../../storage/person-zone.ts';
 import { audioPortSecretId, isPaymentSecret } from '../secret-refusal.ts';
 import type { SecretVault } from '../secret-vault.ts';
 import { otpauthUrl, readTotpStored } from '../totp/totp-key.ts';
+import type { KnowsUses } from '../uses-of-secrets.ts';
 import { effectiveRoute } from '../vault/filing.ts';
 import type { GroupRow, SecretRow } from '../vault/secret-store.ts';
 import { exportTarget, writeExportFile } from './export-file.ts';
@@ -47,11 +48,11 @@ interface ExportRequest {
 
 /** Writes entries with their values into a new CSV file, which an import reads back. */
 export async function exportSecrets(
-  services: Pick<Services, 'clock' | 'log' | 'paths' | 'outside' | 'kv' | 'settings' | 'secrets'>,
+  services: KnowsUses & Pick<Services, 'clock' | 'log' | 'paths' | 'outside'>,
   request: ExportRequest,
 ): Promise<ExportSummary> {
   const { secrets, clock } = services;
-  const named = request.ids ?? ownedSecretEntries(services, request.route).map(({ id }) => id);
+  const named = request.ids ?? ownedSecretEntries(services, 'export', request.route).map(({ id }) => id);
   const rows: ExportRow[] = [];
   const notFound: string[] = [];
   let [count, skipped, payment] = [0, 0, 0];

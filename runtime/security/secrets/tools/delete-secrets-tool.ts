@@ -13,7 +13,7 @@ const maxNamed = 3;
 export const deleteSecretsTool = defineTool({
   name: 'secrets.delete',
   description:
-    "Deletes catalog entries by id, by route, or all of them, on linked PCs too. The app's own working credentials go only when named by id.",
+    'Deletes catalog entries by id, by route, or all of them, on linked PCs too. What Tamsel, a connected app or a mailbox works with goes only when named by id.',
   fields: {
     ids: secretFields.ids.about("A login or card id: all its fields; a field handle's id: that field."),
     route: secretFields.routeFilter,
@@ -41,7 +41,9 @@ export const deleteSecretsTool = defineTool({
     const { secrets } = services;
     const groups = new Map(secrets.groups().map(({ id, label }) => [id, label]));
     const names = new Map([...secrets.list().map((secret) => [secret.id, secretName(secret)] as const), ...groups]);
-    const wanted = [...new Set(ids.length > 0 ? ids : ownedSecretEntries(services, route).map(({ id }) => id))];
+    const wanted = [
+      ...new Set(ids.length > 0 ? ids : ownedSecretEntries(services, 'delete', route).map(({ id }) => id)),
+    ];
     const found = wanted.filter((id) => names.has(id));
     for (const id of found) {
       if (groups.has(id)) secrets.removeGroup(id);

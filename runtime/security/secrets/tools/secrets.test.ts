@@ -1,8 +1,12 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import type { JsonObject } from '../../../../common/json.ts';
 import { secretIdOf } from '../../../../common/secrets/secret-handles.ts';
 import { toolsOf } from '../../../../tests/support/call-tool.ts';
+import { tempFolder } from '../../../../tests/support/temp-folder.ts';
 import { noteColleagues } from '../../../visibility/colleague-turn.ts';
+import { exportSecrets } from '../export/export-secrets.ts';
 import { secretsCompany } from './secrets.test-support.ts';
 
 test('a saved value is in no id, journal or message, and is stored once', async () => {
@@ -104,6 +108,24 @@ test("deleting all spares the app's own credentials, and a blank route deletes n
   );
   expect((await json('secrets.delete', { all: true })).removed).toEqual(['Shop']);
   expect(await json('secrets.delete', { ids: [id, 'none'] })).toMatchObject({ removed: ['Own'], notFound: ['none'] });
+});
+
+test('deleting all spares what apps and mailboxes use, which an export takes along', async () => {
+  const { services, json } = await secretsCompany();
+  const { secrets, paths } = services;
+  const fields = [{ field: 'password', kind: 'password' as const, value: 'the-mail-password' }];
+  const mail = await secrets.saveGroup({ label: 'Mail', kind: 'login', fields });
+  for (const id of ['app', 'broken', 'shop'])
+    await secrets.save({ id, label: id, kind: 'token', value: `key of ${id}` });
+  const write = (name: string, content: object) =>
+    writeFileSync(join(paths.data, 'connectors', name), JSON.stringify(content));
+  const headers = { Authorization: 'Bearer secret://app' };
+  // The second needs to be mended, and then works with its key again.
+  const mcpServers = { Tasks: { url: 'https://tasks.example', headers }, Notes: { env: { KEY: 'secret://broken' } } };
+  write('mcp.json', { mcpServers });
+  write('mail.json', { mailboxes: { Office: { address: 'a@b.example', password: `secret://${mail.fields[0]?.id}` } } });
+  expect((await exportSecrets(services, { file: tempFolder() })).count).toBe(4);
+  expect((await json('secrets.delete', { all: true })).removed).toEqual(['shop']);
 });
 
 test('a turn that a mail began finds what it names, and learns of nothing else that is stored', async () => {

@@ -121,10 +121,9 @@ export class SecretStore {
     return this.db.get(sql, { id }) !== undefined;
   }
 
-  /** What accounts, bridges and calendars name as their credential. An account may name it by its handle. */
-  idsInUse(): string[] {
-    const sql = `SELECT REPLACE(secret_id, 'secret://', '') AS id FROM accounts WHERE secret_id IS NOT NULL
-      UNION SELECT secret_id FROM bridges UNION SELECT secret_id FROM calendar_sources WHERE secret_id IS NOT NULL`;
+  /** What these name as their credential. An account may name it by its handle. */
+  idsNamedIn(table: 'accounts' | 'bridges' | 'calendar_sources'): string[] {
+    const sql = `SELECT REPLACE(secret_id, 'secret://', '') AS id FROM ${table} WHERE secret_id IS NOT NULL`;
     return this.db.all<{ id: string }>(sql).map(({ id }) => id);
   }
 

@@ -10,7 +10,13 @@ import { accountList, usageList } from '../../../data/models.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import { session } from '../../../foundation/link/session.ts';
 import { pcText } from '../../../foundation/pc-text.ts';
-import { askToRemove, changeAccount, shareWithAllPcs, signOutAccount } from '../accounts/account-actions.ts';
+import {
+  askToRemove,
+  changeAccount,
+  removeWithKey,
+  shareWithAllPcs,
+  signOutAccount,
+} from '../accounts/account-actions.ts';
 import { percentLeft, quotaLines } from '../accounts/limit-readings.ts';
 import {
   canLinkConsole,
@@ -159,18 +165,18 @@ async function saveCreditsKey(plan: Account, apiKey: string): Promise<void> {
   if (old) await rpc.call('accounts.test', { provider: 'anthropic', apiKey });
   const added = await rpc.call('accounts.add', { provider: 'anthropic', label: creditsLabel(plan), apiKey });
   if (hasMonthlyCredits(plan)) await changeAccount(added, { credits: true });
-  if (old && old.id !== added.id) await removeWithSecret(old);
+  if (old && old.id !== added.id) await removeWithKey(old);
   showToast({ title: 'API key stored', body: 'It is kept encrypted and never shown again.' });
 }
 
 async function removeCreditsKey(plan: Account, key: Account): Promise<void> {
   const sure = await confirmDialog({
     title: `Remove the API key of ${plan.label}?`,
-    body: 'The key leaves this company. The plan itself stays.',
+    body: 'The key leaves this company, unless something else uses it. The plan itself stays.',
     confirmLabel: 'Remove',
     danger: true,
   });
-  if (sure) await removeWithSecret(key);
+  if (sure) await removeWithKey(key);
 }
 
 async function handCreditsToAgent(plan: Account): Promise<void> {
@@ -191,15 +197,4 @@ async function handCreditsToAgent(plan: Account): Promise<void> {
     title: 'Handed to your manager',
     body: `${assignee} sets it up and asks you only for a step only you can do.`,
   });
-}
-
-async function removeWithSecret(key: Account): Promise<void> {
-  await rpc.call('accounts.remove', { id: key.id });
-  const id = secretIdOf(key);
-  const shared = (await rpc.call('accounts.list')).some((other) => other.id !== key.id && secretIdOf(other) === id);
-  if (id && !shared) await rpc.call('secrets.delete', { id }).catch(() => {});
-}
-
-function secretIdOf({ secretId }: Account): string | undefined {
-  return secretId?.replace(/^secret:\/\//, '');
 }

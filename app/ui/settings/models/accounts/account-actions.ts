@@ -3,6 +3,7 @@ import type { Sent } from '../../../../../common/methods/methods.ts';
 import { maxLabelLength, typedLabel } from '../../../../../common/models/accounts/account-labels.ts';
 import { providerName } from '../../../../../common/models/providers.ts';
 import type { Account } from '../../../../../common/records/account.ts';
+import { secretIdOf } from '../../../../../common/secrets/secret-handles.ts';
 import { askText, confirmDialog } from '../../../controls/layers/ask.ts';
 import { runOrNotify, showToast } from '../../../controls/notices/toasts.ts';
 import { accountList } from '../../../data/models.ts';
@@ -95,6 +96,14 @@ export async function askToRemove(account: Account): Promise<void> {
   if (await confirmDialog(question)) await rpc.call('accounts.remove', { id: account.id });
 }
 
+/** Its key stays where something else works with it. */
+export async function removeWithKey({ id, secretId }: Account): Promise<void> {
+  await rpc.call('accounts.remove', { id });
+  const keyId = secretIdOf(secretId);
+  const stored = keyId && (await rpc.call('secrets.list')).find((secret) => secret.id === keyId);
+  if (stored && !stored.usedBy) await rpc.call('secrets.delete', { id: stored.id }).catch(() => {});
+}
+
 export async function deleteHistories({ id, label }: Account): Promise<void> {
   const sure = await confirmDialog({
     title: `Delete Claude Code histories of ${label}?`,
@@ -127,7 +136,8 @@ function whatStays({ auth, email, envVar, secretId, detected }: Account): string
   if (auth === 'env') return `Tamsel stops using the key in ${envVar}; the variable itself stays as it is.`;
   if (secretId?.startsWith('secret://'))
     return 'Tamsel stops using this connection; its key stays in Settings › Secrets.';
-  if (auth === 'api_key') return 'Tamsel deletes the stored key and stops using this connection.';
+  if (auth === 'api_key')
+    return 'Tamsel stops using this connection, and deletes its stored key unless something else uses it.';
   return detected
     ? 'The server keeps running; Tamsel stops using it until you add it again under Settings › Models.'
     : 'The server keeps running; Tamsel stops using this account.';
