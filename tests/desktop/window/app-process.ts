@@ -95,7 +95,11 @@ const eyes = `desktopApi = { install: ((install) => (shell) => {
       if (rests && foundBy !== number) [found, foundBy, touched] = [element, number];
       return rests && place;
     },
-    felt: () => touched !== undefined && (found.contains(touched) ? 'found' : 'other'),
+    felt() {
+      // The press has led to a page that begins anew, such as that of a company just joined.
+      if (!found) return 'found';
+      return touched !== undefined && (found.contains(touched) ? 'found' : 'other');
+    },
     shows: (selector) => document.querySelector(selector) !== null,
     calls(title) {
       shell.send('bubble:call', { conversationId: '1.1.9', title });
