@@ -3,6 +3,7 @@ import { expect, test } from 'vitest';
 import { noticeKinds } from '../common/notice-kinds.ts';
 import { metaFields } from '../common/records/line-columns.ts';
 import { sharedColumns } from '../common/records/shared-columns.ts';
+import { userFacts } from '../common/records/user-facts.ts';
 import { specFields } from '../common/schedules/schedule-fields.ts';
 import { permissionHints } from '../common/security/security-settings.ts';
 import { appVersion } from '../common/version.ts';
@@ -30,11 +31,14 @@ const releases: Record<string, { schema: number; sent: string }> = {
   '0.3.58': { schema: 149, sent: 'afefb5ec058d' },
   '0.3.59': { schema: 149, sent: '287d1bc5e892' },
   '0.3.60': { schema: 149, sent: '287d1bc5e892' },
+  '0.3.61': { schema: 149, sent: '893db4c10886' },
 };
 
 test('a version that stores or sends anything else than the last has a number of its own', () => {
   // What stands in a column as JSON, and what is sent beside the records.
-  const names = [specFields, metaFields, noticeKinds, permissionHints].map((table) => Object.keys(table).sort());
+  const names = [specFields, metaFields, noticeKinds, permissionHints, userFacts].map((table) =>
+    Object.keys(table).sort(),
+  );
   const sent = JSON.stringify([linkProtocol, Object.keys(peerRights).sort(), sharedTables, sharedColumns, names]);
   const now = { schema: currentSchema, sent: createHash('sha1').update(sent).digest('hex').slice(0, 12) };
   const hint =
