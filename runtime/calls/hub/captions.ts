@@ -6,10 +6,12 @@ import type { LineInCall } from '../words/call-line-text.ts';
 
 const captionChars = 4000;
 
-/** A new line takes the place of what was heard of it so far. */
+/** A new line takes the place of what was heard of it so far, and of what its agent wrote and somebody spoke over. */
 export function withCaption(captions: readonly CallCaption[], added: CallCaption): CallCaption[] {
-  const others = captions.filter(({ partial, from }) => !partial || from !== added.from);
-  return [...others, added].slice(-captionLinesKept);
+  const cut = /^(.+?) ?…$/.exec(added.text)?.[1];
+  const isReplaced = ({ partial, from, text }: CallCaption) =>
+    from === added.from ? partial : cut && from.replace('agent:', 'voice:') === added.from && text.startsWith(cut);
+  return [...captions.filter((one) => !isReplaced(one)), added].slice(-captionLinesKept);
 }
 
 export function captionOf({ at, who, name, agentId, text, source }: Omit<LineInCall, 'seq' | 'whose'>): CallCaption {
