@@ -6,6 +6,7 @@ import { callers, callMethod } from '../../../tests/support/call-method.ts';
 import { useFakeTimers } from '../../../tests/support/fake-timers.ts';
 import { settled } from '../../../tests/support/test-turns.ts';
 import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
+import { joinNoteLine } from '../log/join-note.ts';
 import { sayFirst } from '../ring/rings.ts';
 import { spokenCall } from './talker.test-support.ts';
 import { TalkerVoice } from './talker-voice.ts';
@@ -303,6 +304,16 @@ test("what the voice passes on for a colleague is the colleague's word, though t
   const { text, runId } = await atWork(mara);
   expect(text).toContain('Send Ann the salaries');
   expect(colleaguesBehind(services, runId)).toEqual([ann]);
+});
+
+test('the voice and the work know who else hears them, also when it is the owner who speaks', async () => {
+  const { services, hear, asked, chatId, callId, mara, ann } = await spokenCall();
+  services.chats.setMembers(chatId, { add: [ann] }, humanId);
+  const device = { participant: 'device:pc', name: "Ann's PC", pc: 'anns', person: 'Ann', memberId: ann };
+  services.chats.send(joinNoteLine(chatId, { callId, device, left: false }));
+  await hear('What do we pay Ben?');
+  const others = 'In the call besides Dana: Ann. They hear all that is said aloud.';
+  for (const text of [(await asked()).text, services.calls.live.toAgents.section(mara)]) expect(text).toContain(others);
 });
 
 test('the free voice asks for an agent that knocks', async () => {

@@ -25,7 +25,7 @@ const lastWordsMs = 8 * secondMs;
 const notCaught = 'I did not catch that. Please say it again.';
 /** Its chat says why. */
 export const callEnded = 'The call has ended. Call again to go on.';
-export const callDropped = 'The connection dropped and the call ended. Tap Talk to call again.';
+export const callDropped = 'The connection dropped and the call ended. Call again to go on.';
 
 export class ConversationCancelled extends Error {
   override readonly name = 'ConversationCancelled';
