@@ -316,6 +316,18 @@ test('the voice and the work know who else hears them, also when it is the owner
   for (const text of [(await asked()).text, services.calls.live.toAgents.section(mara)]) expect(text).toContain(others);
 });
 
+test('what two devices of the person hear at once is said once', async () => {
+  const { services, hear, lines, chatId } = await spokenCall();
+  await hear('Is the rent paid?');
+  const speech = { source: 'endpoint', live: true };
+  const hearBeside = (body: string) =>
+    callMethod(services, 'messages.send', { conversationId: chatId, body, speech }, callers.phone);
+  expect((await hearBeside('Is the rent paid')).body).toBe('Is the rent paid?');
+  await hearBeside('And the phone?');
+  await hear('Is the rent paid?');
+  expect(lines()).toEqual(['Dana: Is the rent paid?', 'Dana: And the phone?', 'Dana: Is the rent paid?']);
+});
+
 test('the free voice asks for an agent that knocks', async () => {
   const { services, callId, ben, asked, lines } = await spokenCall();
   const { hub } = services.calls.live;
