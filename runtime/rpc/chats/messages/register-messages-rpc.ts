@@ -13,9 +13,7 @@ import type { ParamsOf } from '../../../../common/methods/methods.ts';
 import type { LineCall, Message, MessageMeta } from '../../../../common/records/message.ts';
 import { callingAgentId, isOwnWindowOrDevice, isScript, writesAsOwner } from '../../../../common/rpc.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
-import { isEcho } from '../../../../common/text/is-echo.ts';
-import { secondMs } from '../../../../common/time/durations.ts';
-import { refuseUnheard } from '../../../calls/log/heard-call.ts';
+import { heardBeside, refuseUnheard } from '../../../calls/log/heard-call.ts';
 import { mentionsAhead } from '../../../org/chats/lines/line-mentions.ts';
 import { ownClientId } from '../../../org/chats/lines/message-id.ts';
 import { refuseWriter } from '../../../org/chats/lines/refuse-writer.ts';
@@ -295,23 +293,6 @@ function joinLiveCall(context: RpcContext, line: NewLine): { line: NewLine; forT
   const relay = to !== undefined;
   const call: LineCall = { id, participant: `device:${seat.key}`, name: seat.name, ...(relay && { relay, to }) };
   return { line: { ...line, silent: forTalker || relay || line.silent, meta: { ...line.meta, call } }, forTalker };
-}
-
-const besideMs = 3 * secondMs;
-
-/** Two devices of a person in one room hear the same words: what the first has sent counts. */
-function heardBeside(
-  { chats, clock }: Services,
-  { conversationId, authorId, body = '', attachments = [], meta }: NewLine,
-): Message | undefined {
-  const { id, participant } = meta?.call ?? {};
-  const isBeside = (line: Message) =>
-    line.authorId === authorId &&
-    line.meta.call?.id === id &&
-    line.meta.call?.participant !== participant &&
-    clock.now() - line.createdAt < besideMs;
-  const lately = attachments.length > 0 ? [] : chats.messages(conversationId, { limit: 5 });
-  return lately.findLast((line) => isBeside(line) && isEcho(body, [line.body]));
 }
 
 function isPlain({ body, attachments, mentions, priority, silent, model, meta }: NewLine): boolean {
