@@ -255,11 +255,13 @@ test('answers to what was said to another device are read there', async () => {
 });
 
 test('of two devices that hear the same words at once, one reads the answer', async () => {
-  const { said, line, hears, answers, status } = await talking('a');
-  answers['messages.send'] = () => ({ seq: 1, meta: { call: { id: 'c1', participant: 'device:dev_phone' } } });
-  const heard = hears('Is it paid?');
+  const { said, line, hears, answers, status, pass } = await talking('a');
+  let answer = (_: object) => {};
+  answers['messages.send'] = () => new Promise<object>((resolve) => (answer = resolve));
+  await hears('Is it paid?');
   await line('human', 'Is it paid?', { authorKind: 'human', silent: true, id: 'l1' });
-  await heard;
+  answer({ seq: 1, meta: { call: { id: 'c1', participant: 'device:dev_phone' } } });
+  await pass();
   expect(status()).toEqual(['listening']);
   await line('ann', 'Since Monday.');
   expect(said).toEqual([]);
