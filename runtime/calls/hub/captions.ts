@@ -6,12 +6,14 @@ import type { LineInCall } from '../words/call-line-text.ts';
 
 const captionChars = 4000;
 
-/** A new line takes the place of what was heard of it so far, and of what its agent wrote and somebody spoke over. */
+/** A new line takes the place of what was heard of it so far, and of what its agent wrote, when somebody spoke over that. */
 export function withCaption(captions: readonly CallCaption[], added: CallCaption): CallCaption[] {
-  const cut = /^(.+?) ?…$/.exec(added.text)?.[1];
-  const isReplaced = ({ partial, from, text }: CallCaption) =>
-    from === added.from ? partial : cut && from.replace('agent:', 'voice:') === added.from && text.startsWith(cut);
-  return [...captions.filter((one) => !isReplaced(one)), added].slice(-captionLinesKept);
+  const [heard = ''] = added.text.split(/ ?…$/);
+  const isWritten = ({ from, text }: CallCaption) =>
+    from.replace('agent:', 'voice:') === added.from &&
+    (text === added.text || (heard !== added.text && text.startsWith(heard)));
+  const others = captions.filter((one) => !(one.from === added.from ? one.partial : isWritten(one)));
+  return [...others, added].slice(-captionLinesKept);
 }
 
 export function captionOf({ at, who, name, agentId, text, source }: Omit<LineInCall, 'seq' | 'whose'>): CallCaption {

@@ -39,6 +39,9 @@ test('the voice knows what is typed meanwhile, and the work how much of its own 
   expect(shown()).toHaveLength(1);
   await read('Ordered', 20);
   expect(shown()).toEqual(['Ordered. It costs three…']);
+  say(chatId, 'It comes today.', { authorId: mara });
+  await read('It comes today.', 0);
+  expect(shown()).toEqual(['Ordered. It costs three…', 'It comes today.']);
   await hear('When?');
   const question = await asked();
   expect(question.text).toContain('Dana typed this in the chat, where our own work answers it: "From Lind, please."');
