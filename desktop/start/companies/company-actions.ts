@@ -13,7 +13,7 @@ import {
   listCompanies,
   noCompanyText,
 } from '../../../machine/companies/companies.ts';
-import { runningCompany } from '../../../machine/companies/runtime-json.ts';
+import { runningCompany } from '../../../machine/companies/running-company.ts';
 import type { AppCommand } from '../app-command.ts';
 import { startWord, words } from '../launch/launch-words.ts';
 import { askCompanyRuntime } from './call-company-runtime.ts';
