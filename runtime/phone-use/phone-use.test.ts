@@ -58,7 +58,9 @@ test.each([
   const show = (pkg: string, text: string) => {
     phone.front = pkg;
     const bar = { cls: 'EditText', id: `${pkg}:id/url_bar`, text, bounds: [0, 0, 900, 100] };
-    phone.elements = [bar, { ...message, password: true }] as never;
+    const page = { cls: 'WebView', bounds: [0, 100, 1080, 2400] };
+    const ofPage = { ...bar, text: 'bank.example', parent: 1, depth: 2 };
+    phone.elements = [page, ofPage, bar, { ...message, password: true }] as never;
   };
   show('com.android.chrome', 'bank.example');
   const typing = call('phone.type', { text: `secret://${id}` });
@@ -231,7 +233,8 @@ test('a stored password goes into a password field alone, and into no picture, a
     [255, 255, 255, 255],
     [255, 255, 255, 255],
   ]);
-  expect((await call('phone.ui_tree')).text).toContain(`"secret://${key.id}"`);
+  phone.elements = [{ ...message, text: `${'It is long. '.repeat(16)}sk-lab-99887766554433` }] as never;
+  expect((await call('phone.ui_tree')).text).toContain(`long. secret://${key.id}"`);
   expect(JSON.stringify(call.items())).not.toMatch(/Rosenkohl|sk-lab/);
 });
 
