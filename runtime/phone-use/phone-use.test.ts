@@ -174,6 +174,24 @@ test('no agent answers for the person in Tamsel itself', async () => {
   for (const { isError } of await Promise.all(press())) expect(isError).toBe(false);
 });
 
+test('while a question waits, nothing is pressed in a browser that nobody can read', async () => {
+  const work = await withPhoneApp({ mode: 'trust', message: 'ask' });
+  const { call, phone, acted } = work;
+  phone.elements = [title, { ...message, text: 'See you at 7?' }, button('Send')] as never;
+  const sending = call('phone.tap', inTheButton);
+  const { answer } = await asked(work);
+  phone.front = 'com.android.chrome';
+  phone.answers.ui_tree = () => {
+    throw { code: 'unavailable', message: 'The page moves.' };
+  };
+  expect((await call('phone.tap', inTheButton)).text).toContain('it may be the one where they answer');
+  answer('decline');
+  await sending;
+  expect((await call('phone.key', { key: 'back' })).isError).toBe(false);
+  expect((await call('phone.swipe', { x1: 500, y1: 2000, x2: 500, y2: 900 })).isError).toBe(false);
+  expect(acted()).toEqual(['key', 'swipe']);
+});
+
 test('a press that only seems to be another asks as a press does', async () => {
   const work = await withPhoneApp({ mode: 'trust', message: 'ask' });
   const { call, phone, acted } = work;
