@@ -9,7 +9,7 @@ import { isOpenTask, teamWord } from '../../../../common/tasks/task-state.ts';
 import { countOf, firstChars } from '../../../../common/text/cut-text.ts';
 import { maxTaskTitle } from '../../../../common/written-limits.ts';
 import { askText, confirmDialog, confirmGiven } from '../../controls/layers/ask.ts';
-import { runOrNotify, showToast } from '../../controls/notices/toasts.ts';
+import { runOrNotify, showToast, undoMs } from '../../controls/notices/toasts.ts';
 import { press } from '../../conversation/outbox/press.ts';
 import { currentChatId } from '../../data/chats/chat-store.ts';
 import { authorName } from '../../data/organisation.ts';
@@ -23,7 +23,6 @@ import { wordsOfTask } from '../task-texts.ts';
 // What the person does to a task: one call each, whose answer goes into the store. A failure is told and gives nothing.
 
 /** So long the person can take a removal back from its notice. */
-const undoMs = 10_000;
 
 /** Nobody reads more of it in a dialog. */
 const maxShown = 4000;
@@ -122,8 +121,8 @@ export async function closeTask(task: Task, status: 'done' | 'dropped'): Promise
   );
 }
 
-export async function deleteTask({ id, kind }: Task): Promise<void> {
-  const body = kind === 'quest' ? 'The task and its parts are removed.' : 'The task is removed.';
+export async function deleteTask({ id, kind, title }: Task): Promise<void> {
+  const body = `“${title}” ${kind === 'quest' ? 'and its parts are' : 'is'} removed.`;
   if (!(await confirmDialog({ title: 'Delete this task?', body, confirmLabel: 'Delete', danger: true }))) return;
   await takeAway(id, () => rpc.call('tasks.delete', { id }), 'Could not delete');
 }
