@@ -39,7 +39,7 @@ export function takeTask(
     // It waits for a link, and shows as it will be.
     if (!task) return undefined;
     putTask(task);
-    if (toast) showToast({ title: toast }, 3000);
+    if (toast) showToast({ title: toast, body: task.title }, 3000);
     return task;
   }, failureTitle);
 }
@@ -84,7 +84,7 @@ export async function giveTask(task: Task, to: string, toast?: string) {
 }
 
 export function sendToTeam(task: Task) {
-  return giveTask(task, teamWord, 'Given on – Tamsel picked its owner');
+  return giveTask(task, teamWord, 'Given on – Tamsel picks its owner');
 }
 
 /** The last change of the task as it is given, and none that somebody has made since. */

@@ -1,11 +1,13 @@
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { humanId } from '../../../../common/ids.ts';
 import type { Agent } from '../../../../common/records/agent.ts';
 import type { SessionInfo } from '../../../../common/records/session-info.ts';
 import type { Task } from '../../../../common/records/task.ts';
 import type { TaskChange } from '../../../../common/records/task-ledger.ts';
+import { toastList } from '../../controls/notices/toasts.ts';
 import { agentList } from '../../data/organisation.ts';
 import { putTasks, removeTask } from '../../data/tasks/task-store.ts';
+import { rpc } from '../../foundation/link/rpc.ts';
 import { session } from '../../foundation/link/session.ts';
 import { taskMenu } from './task-menu.ts';
 
@@ -51,4 +53,16 @@ test('an undo says what it takes back, and whose it was', () => {
   const changes = [change(humanId, { title: 'Pack' }), change('ben', { at: 1, minutes: 30 })];
   const undo = taskMenu({ ...todo, at: 1, minutes: 30, ledger: { changes } }).flatMap(({ items }) => items);
   expect(undo.find(({ label }) => label === 'Undo last change')?.description).toMatch(/^Time, length · Ben · /);
+});
+
+test('who sends a to-do to the team reads which one went, and that its owner is still to be found', async () => {
+  const given = { ...todo, assigneeKind: 'team' };
+  onTestFinished(() => {
+    vi.restoreAllMocks();
+    removeTask(todo.id);
+  });
+  vi.spyOn(rpc, 'call').mockResolvedValue(given);
+  const items = taskMenu(todo).flatMap((section) => section.items);
+  await items.find(({ label }) => label === 'Send to team')?.onSelect();
+  expect(toastList.value.at(-1)).toMatchObject({ title: 'Given on – Tamsel picks its owner', body: 'Pack' });
 });
