@@ -22,7 +22,7 @@ export const orderedChats = computed(() => {
 
 /** As one text: a turn's progress then leaves the list alone. */
 const busyChatIds = computed(() => {
-  const drafted = chatList.value.flatMap(({ id }) => (hasContent(draftOf(id)) ? id : []));
+  const drafted = chatList.value.flatMap(({ id, task }) => (!task && hasContent(draftOf(id)) ? id : []));
   return [...liveRuns.value.flatMap(({ chats = [] }) => chats), ...askingChats.value, ...drafted].join('\n');
 });
 /** The chats with a running turn, and those in which a question or an unsent line waits for the person. */
