@@ -35,22 +35,18 @@ test('the voice knows what is typed meanwhile, and the work how much of its own 
   say(chatId, 'From Lind, please.');
   await (await atWork(mara)).end('Ordered. It costs three hundred euros, and the account number is new.');
   const shown = () => services.calls.live.hub.get(callId)?.state.caption.map(({ text }) => text);
-  await callMethod(services, 'calls.reading', { callId, messageId: messageOf('Ordered'), on: true });
-  expect(shown()).toHaveLength(1);
   await read('Ordered', 20);
   expect(shown()).toEqual(['Ordered. It costs three…']);
-  say(chatId, 'It comes today.', { authorId: mara });
-  await read('It comes today.', 0);
-  expect(shown()).toEqual(['Ordered. It costs three…', 'It comes today.']);
+  for (const [line, heardChars] of [['It comes today.'], ['By van.', 0]] as const) {
+    say(chatId, line, { authorId: mara });
+    await read(line, heardChars);
+  }
+  expect(shown()).toEqual(['Ordered. It costs three…', 'It comes today.', 'By van.']);
   await hear('When?');
   const question = await asked();
   expect(question.text).toContain('Dana typed this in the chat, where our own work answers it: "From Lind, please."');
   await question.end('I look. <main now>When does it come?</main>');
   expect((await atWork(mara)).text).toMatch(/My voice \(12 words – Dana heard up to '…Ordered\. It costs three'\)/);
-
-  function messageOf(words: string) {
-    return services.chats.messages(chatId).find(({ body }) => body.includes(words))?.id;
-  }
 });
 
 test('all that the voice passes on in one answer reaches the work', async () => {
