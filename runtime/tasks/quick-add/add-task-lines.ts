@@ -14,7 +14,7 @@ import type { Services } from '../../services.ts';
 import { personZone } from '../../storage/person-zone.ts';
 import { colleagueChatAccess, readsTime } from '../../visibility/chat-access.ts';
 import { chatTitleOf } from '../../visibility/chat-title-of.ts';
-import { quickTask } from './quick-task.ts';
+import { hasHelp, quickTask } from './quick-task.ts';
 
 export interface LineRequest extends TimeChoice {
   text: string;
@@ -41,7 +41,7 @@ export async function addTaskLines(
       ? [{ title: quote.body }]
       : lineItems(text, services.clock.now() - (readWaited(request.waitedMs) ?? 0), personZone(services), {
           ...request,
-          to: to === undefined ? undefined : 'me',
+          to: to === undefined && hasHelp(services, authorId) ? undefined : 'me',
         });
   if (items.length === 0) items.push({ title: '' });
   // Whoever gets the task later reads its room from the start.
