@@ -52,7 +52,7 @@ test('by keyboard: the palette finds a chat and the help, and the sidebar keeps 
 });
 
 test('the palette finds the words of tasks and messages, and leads to them', async () => {
-  const { runtime, page, chatId } = await openFirstChat();
+  const { runtime, page, link, chatId } = await openFirstChat();
   await runtime.call('messages.send', { conversationId: chatId, body: 'The saffron is in the upper drawer.' });
   const task = await runtime.call('tasks.create', { title: 'Buy milk', notes: 'and saffron', to: 'me' });
   await pressKeys(page, 'Control+k');
@@ -61,8 +61,27 @@ test('the palette finds the words of tasks and messages, and leads to them', asy
   await results.getByRole('option', { name: /^The saffron/ }).waitFor();
   await results.getByRole('option', { name: 'Buy milk' }).click();
   await expect.poll(() => page.url()).toContain(task.id);
+
+  const note = { id: 'drawers', title: 'Our upper drawer', snippet: '', scope: 'company' };
+  let find = () => {};
+  const found = new Promise<object[]>((resolve) => (find = () => resolve([note])));
+  link.answer = ({ method }) => (method === 'knowledge.search' ? found : undefined);
+  await pressKeys(page, 'Control+k');
+  await page.keyboard.type('upper drawer');
+  await results.getByRole('option', { name: /is in the/, selected: true }).waitFor();
+  find();
+  await results.getByRole('option', { name: note.title }).waitFor();
+  await pressKeys(page, 'Enter');
+  await expect.poll(() => page.url(), 'what was chosen first').toContain(chatId);
+
+  link.answer = () => undefined;
+  link.refuse = ({ method }) =>
+    method === 'chats.search' ? { code: 'internal', message: 'The disk is full.' } : undefined;
   await pressKeys(page, 'Control+k');
   await page.keyboard.type('zzyx');
+  await page.getByText('The disk is full.').waitFor();
+  link.refuse = () => undefined;
+  await page.keyboard.type('y');
   await page.getByText('No results').waitFor();
 });
 
