@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { plansLabel } from '../../common/devices/crossings.ts';
 import { storedBodies } from './chat-page.ts';
 import { openTeam } from './team-page.ts';
 
@@ -9,11 +10,14 @@ test('what is changed elsewhere while a form is open stays, and so does what the
   await page.locator('.title-menu button').click();
   await item('Edit').click();
   await field('Title').fill('Artist');
+  await page.getByRole('checkbox', { name: plansLabel }).click();
   const withdrawn = { spaces: [], startChats: false, assignAgents: false };
   await runtime.call('people.save', { id: max, name: 'Maximilian', scopes: withdrawn });
   await field('Title').press('Enter');
   const person = async () => (await runtime.call('people.list')).find(({ id }) => id === max);
-  await expect.poll(person).toMatchObject({ title: 'Artist', name: 'Maximilian', scopes: withdrawn });
+  await expect
+    .poll(person)
+    .toMatchObject({ title: 'Artist', name: 'Maximilian', scopes: { ...withdrawn, plans: true } });
 
   await goToRoute('/settings/general');
   await field('Your name').pressSequentially('Dana Sch');
@@ -32,7 +36,10 @@ test('what is changed elsewhere while a form is open stays, and so does what the
   await runtime.call('messages.edit', { id, body: 'At seven' });
   const editor = field('Edit message');
   await expect.poll(() => editor.inputValue()).toBe('At seven');
+  await editor.pressSequentially('teen');
+  await runtime.call('messages.edit', { id, body: 'At eight' });
+  await page.getByText('Saving replaces that change.').waitFor();
   await editor.press('Control+Enter');
   await editor.waitFor({ state: 'detached' });
-  expect(await storedBodies(runtime, chatId)).toEqual(['At seven']);
+  expect(await storedBodies(runtime, chatId)).toEqual(['At seventeen']);
 });

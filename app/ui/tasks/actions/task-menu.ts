@@ -48,7 +48,6 @@ const showAsChoices = {
   form: 'Text',
   review: 'Review',
 };
-const maxPartOfOptions = 8;
 
 export function taskMenu(task: Task): RecordMenu {
   return isPersonTask(task) && task.kind !== 'quest' ? todoMenu(task) : taskActionsMenu(task);
@@ -160,7 +159,7 @@ function showAsItems(task: Task) {
   );
 }
 
-/** The open quests that changed last. */
+/** The open quests, those first that changed last. */
 function partOfOptions(task: Task) {
   const moveTo = (parentId: string | null, label: string) =>
     offer(task, 'tasks.update parent_id', {
@@ -171,8 +170,7 @@ function partOfOptions(task: Task) {
     .peek()
     .filter((quest) => quest.kind === 'quest' && isOpenTask(quest) && quest.id !== task.parentId)
     .filter(({ ofCompany }) => ofCompany === task.ofCompany)
-    .sort((a, b) => b.updatedAt - a.updatedAt)
-    .slice(0, maxPartOfOptions);
+    .sort((a, b) => b.updatedAt - a.updatedAt);
   const out = `Out of ${taskRecords.peek(task.parentId ?? '')?.title ?? 'its task'}`;
   return [...quests.map(({ id, title }) => moveTo(id, title)), task.parentId !== undefined && moveTo(null, out)];
 }
