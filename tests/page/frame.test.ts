@@ -88,12 +88,26 @@ test('the palette finds the words of tasks and messages, and leads to them', asy
 test('a stop of all work stands above the toasts until it is lifted, and an older word does not lift it', async () => {
   const { page, link } = await openFirstChat();
   const notices = () => page.locator('[data-notice] > span').allTextContents();
+  const failure = 'Agent work was not resumed · Not now.';
   const at = Date.now() + 60_000;
   link.refuse = ({ method }) => (method === 'work.resume' ? { code: 'forbidden', message: 'Not now.' } : undefined);
   link.push('work.state', { stopped: true, at, stoppedFrom: 'Phone' });
   link.push('work.state', { stopped: false, at: at - 1 });
   await page.getByRole('button', { name: 'Resume' }).click();
-  await expect.poll(notices).toEqual(['Agent work stopped from Phone', 'Agent work was not resumed · Not now.']);
+  await expect.poll(notices).toEqual(['Agent work stopped from Phone', failure]);
+
+  await page.getByRole('button', { name: 'Dismiss' }).click();
+  const calls = ['Laptop', 'Tower', 'Tablet'].map((device) => ({
+    callId: device,
+    conversationId: device,
+    state: 'running',
+    device,
+  }));
+  link.push('calls.live', { calls });
+  await expect.poll(notices).toContain('Call on Tower');
+  await page.getByRole('button', { name: 'Resume' }).click();
+  await expect.poll(notices, 'beside all that stands').toContain(failure);
+  link.push('calls.live', { calls: [] });
 
   link.push('work.state', { stopped: true, at, unreached: ['Laptop', 'Tower'] });
   await expect.poll(notices).toContain('Agent work stopped. Not reached yet: Laptop, Tower');
