@@ -4,20 +4,24 @@ import { storedBodies } from './chat-page.ts';
 import { openTeam } from './team-page.ts';
 
 test('what is changed elsewhere while a form is open stays, and so does what the person types', async () => {
-  const { runtime, page, max, vera, item, field, goTo } = await openTeam();
+  const { runtime, page, max, scout, vera, item, field, goTo } = await openTeam();
   const goToRoute = (route: string) => page.evaluate((hash) => void (location.hash = hash), `#${route}`);
   await goTo(`/person/${max}`);
   await page.locator('.title-menu button').click();
   await item('Edit').click();
   await field('Title').fill('Artist');
   await page.getByRole('checkbox', { name: plansLabel }).click();
+  await page.getByRole('combobox', { name: 'Reports to' }).press('V');
+  await runtime.call('agents.archive', { id: scout });
+  await page.getByRole('option', { name: /^Scout/ }).waitFor({ state: 'detached' });
+  await page.keyboard.press('Enter');
   const withdrawn = { spaces: [], startChats: false, assignAgents: false };
   await runtime.call('people.save', { id: max, name: 'Maximilian', scopes: withdrawn });
   await field('Title').press('Enter');
   const person = async () => (await runtime.call('people.list')).find(({ id }) => id === max);
   await expect
     .poll(person)
-    .toMatchObject({ title: 'Artist', name: 'Maximilian', scopes: { ...withdrawn, plans: true } });
+    .toMatchObject({ title: 'Artist', name: 'Maximilian', managerId: vera, scopes: { ...withdrawn, plans: true } });
 
   await goToRoute('/settings/general');
   await field('Your name').pressSequentially('Dana Sch');
