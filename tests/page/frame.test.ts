@@ -72,7 +72,7 @@ test('the palette finds the words of tasks and messages, and leads to them', asy
   find();
   await results.getByRole('option', { name: note.title }).waitFor();
   await pressKeys(page, 'Enter');
-  await expect.poll(() => page.url(), 'what was chosen first').toContain(chatId);
+  await expect.poll(() => page.url(), { message: 'what was chosen first' }).toContain(chatId);
 
   link.answer = () => undefined;
   link.refuse = ({ method }) =>
@@ -106,7 +106,7 @@ test('a stop of all work stands above the toasts until it is lifted, and an olde
   link.push('calls.live', { calls });
   await expect.poll(notices).toContain('Call on Tower');
   await page.getByRole('button', { name: 'Resume' }).click();
-  await expect.poll(notices, 'beside all that stands').toContain(failure);
+  await expect.poll(notices, { message: 'beside all that stands' }).toContain(failure);
   link.push('calls.live', { calls: [] });
 
   link.push('work.state', { stopped: true, at, unreached: ['Laptop', 'Tower'] });

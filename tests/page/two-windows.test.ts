@@ -4,7 +4,7 @@ import { storedBodies } from './chat-page.ts';
 import { openTeam } from './team-page.ts';
 
 test('what is changed elsewhere while a form is open stays, and so does what the person types', async () => {
-  const { runtime, page, max, scout, vera, item, field, goTo } = await openTeam();
+  const { runtime, page, max, scout, vera, tom, item, field, goTo } = await openTeam();
   const goToRoute = (route: string) => page.evaluate((hash) => void (location.hash = hash), `#${route}`);
   await goTo(`/person/${max}`);
   await page.locator('.title-menu button').click();
@@ -30,6 +30,16 @@ test('what is changed elsewhere while a form is open stays, and so does what the
   await field('Your name').pressSequentially('mitt');
   await field('Your name').press('Enter');
   await expect.poll(async () => (await runtime.call('settings.get')).profile.name).toBe('Dana Schmitt');
+
+  const { id: taskId } = await runtime.call('tasks.create', { title: 'Write the news', to: tom });
+  await goToRoute(`/tasks/${taskId}`);
+  await page.locator('.chat-title').press('Enter');
+  await page.getByRole('button', { name: 'Give to…' }).press('Enter');
+  await page.getByRole('menuitem', { name: /^Vera/ }).focus();
+  await runtime.call('agents.create', { name: 'Ada', role: 'Writer', instructions: 'Write well.' });
+  await page.getByRole('menuitem', { name: /^Ada/ }).waitFor();
+  await page.keyboard.press('Enter');
+  await expect.poll(async () => (await runtime.call('tasks.get', { id: taskId })).assigneeId).toBe(vera);
 
   await runtime.call('agents.update', { id: vera, patch: { status: 'paused' } });
   const { id: chatId } = await runtime.call('chats.direct', { memberId: vera });
