@@ -42,7 +42,10 @@ let press: Press | undefined;
 /** The first of several presses in quick succession. */
 let first: Press | undefined;
 
-/** One guard for the whole page. A key presses what has the focus, wherever that moves, so keys pass. */
+/**
+ * One guard for the whole page. A key presses what has the focus, wherever that moves, so keys pass. One that is held down presses
+ * once: nobody has read yet what it opened.
+ */
 export function guardPresses(): void {
   const early = { capture: true, passive: true };
   for (const name of ['wheel', 'input'] as const)
@@ -51,6 +54,7 @@ export function guardPresses(): void {
   listen(window, 'pointermove', onMove, early);
   listen(window, 'pointerdown', onDown, early);
   listen(window, 'click', onClick, { capture: true });
+  listen(window, 'keydown', onHeldKey, { capture: true });
   // On a button, a double click means no text, and would select what stands behind it.
   listen(
     window,
@@ -95,6 +99,10 @@ function onClick(event: MouseEvent): void {
   if (!press.control || !(press.unseen || isOther)) return;
   event.preventDefault();
   event.stopImmediatePropagation();
+}
+
+function onHeldKey(event: KeyboardEvent): void {
+  if (event.repeat && event.key === 'Enter' && closestTo(event, 'a, button, input')) event.preventDefault();
 }
 
 function wordsOf(control: Element | null): string {
