@@ -29,8 +29,7 @@ export function SheetFrame({ open, anchor, onClose, title, onEnter, children }: 
   useLayoutEffect(() => {
     if (!open) return undefined;
     return listen(document, 'keydown', (event) => {
-      // The key that opened the sheet may still be held down.
-      if (event.key !== 'Enter' || event.repeat || event.shiftKey || closestTo(event, controls)) return;
+      if (event.key !== 'Enter' || event.shiftKey || closestTo(event, controls)) return;
       event.preventDefault();
       latestEnter.current?.();
     });
