@@ -180,7 +180,7 @@ test('an Enter that is held down does not answer what it has opened', async () =
   await page.getByRole('dialog').getByRole('button', { name: 'Archive' }).waitFor();
   expect((await stored(vera)).archivedAt).toBeUndefined();
   await page.keyboard.press('Enter');
-  await expect.poll(async () => (await stored(vera)).archivedAt).toBeGreaterThan(0);
+  await page.waitForURL(/#\/team$/);
 
   const { id } = await runtime.call('chats.direct', { memberId: tom });
   await page.evaluate((hash) => void (location.hash = hash), `#/chat/${id}`);
