@@ -17,6 +17,7 @@ test('what is changed elsewhere while a form is open stays, and so does what the
   await page.keyboard.press('Enter');
   const withdrawn = { spaces: [], startChats: false, assignAgents: false };
   await runtime.call('people.save', { id: max, name: 'Maximilian', scopes: withdrawn });
+  await page.getByRole('dialog', { name: 'Edit Maximilian' }).waitFor();
   await field('Title').press('Enter');
   const person = async () => (await runtime.call('people.list')).find(({ id }) => id === max);
   await expect
