@@ -1,13 +1,8 @@
 import { OstrelError, throwNotFound } from '../../../common/errors.ts';
 import { humanId, isHumanId, isPersonId, newId, systemId } from '../../../common/ids.ts';
 import type { JsonObject } from '../../../common/json.ts';
-import {
-  type AuditEntry,
-  hasJoined,
-  type Person,
-  type PersonRole,
-  personTitleMax,
-} from '../../../common/records/person.ts';
+import { type AuditEntry, hasJoined, type Person, type PersonRole } from '../../../common/records/person.ts';
+import { personFields } from '../../../common/records/person-columns.ts';
 import type { CallerScope, ColleagueScope } from '../../../common/rpc.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import { guarded } from '../../../machine/log/log.ts';
@@ -130,7 +125,7 @@ export class PeopleService {
     this.services.db.tx(() => {
       this.repo.save({
         ...person,
-        title: firstChars(title, personTitleMax),
+        title: firstChars(title, personFields.title.upTo),
         status: 'active',
         joinedAt,
         updatedAt: now,

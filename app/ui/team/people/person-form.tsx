@@ -4,7 +4,7 @@ import type { ParamsOf } from '../../../../common/methods/methods.ts';
 import type { NothingElse } from '../../../../common/nothing-else.ts';
 import type { DeviceKind } from '../../../../common/records/device.ts';
 import type { Person, PersonRole } from '../../../../common/records/person.ts';
-import { personTitleMax } from '../../../../common/records/person.ts';
+import { personFields } from '../../../../common/records/person-columns.ts';
 import { maxPersonName } from '../../../../common/written-limits.ts';
 import { Field } from '../../controls/fields/field.tsx';
 import { TextField } from '../../controls/fields/text-field.tsx';
@@ -13,6 +13,7 @@ import { ownAgentList } from '../../data/company-pcs.ts';
 import { peopleList, withProfile } from '../../data/organisation.ts';
 import { session } from '../../foundation/link/session.ts';
 import { managerOptions } from '../people-tree.ts';
+import { ownerAsSeen } from '../team-lists.ts';
 
 /** Pictures and rights have places of their own. */
 type FieldOfForm = Exclude<keyof ParamsOf<'people.save'>, 'id' | 'avatar' | 'scopes'>;
@@ -27,6 +28,10 @@ export interface PersonFormValue extends Record<FieldOfForm, unknown> {
 
 /** What the form of somebody new begins with. */
 export const nobodyYet: PersonFormValue = { name: '', title: '', managerId: humanId, role: 'member' };
+
+export function formOf({ name, title, managerId = ownerAsSeen.value, role }: Person): PersonFormValue {
+  return { name, title, managerId, role };
+}
 
 /** As `people.save` and `remote.decide` take somebody new. */
 export function newPersonOf({ name, title, managerId, role, ...others }: PersonFormValue): NewPerson {
@@ -66,7 +71,7 @@ export function PersonForm({ person, value, deviceKind, onChange }: PersonFormPr
       label="Title"
       placeholder="Optional"
       autofocus={person?.owner}
-      maxChars={personTitleMax}
+      maxChars={personFields.title.upTo}
       value={value.title}
       onChange={(text) => change({ title: text })}
     />
