@@ -59,9 +59,9 @@ const lineColumns = [
   'edited_at',
 ];
 
-const broughtAlong = Object.entries(metaFields).flatMap(([name, { fromMember }]) =>
-  fromMember === 'person' ? name : [],
-);
+function broughtAlong(by: 'person' | 'agent'): string[] {
+  return Object.entries(metaFields).flatMap(([name, { fromMember }]) => (fromMember === by ? name : []));
+}
 
 const lineOf: Handed = (services, company, { id, s }, to) => {
   const line = messageFromRow({ ...s, id });
@@ -78,8 +78,10 @@ const lineOf: Handed = (services, company, { id, s }, to) => {
     const said = { author_id: held, author_kind: 'agent', kind: 'status', body: '', state: 'final' };
     return { ...pick(s, ['id', 'conversation_id', 'created_at']), ...said };
   }
-  const readThere = authorId === humanId ? undefined : newestRead(services, chatId, authorId);
-  return { ...pick(s, lineColumns), kind: 'text', meta: toJson({ ...pick({ ...meta }, broughtAlong), readThere }) };
+  const isPersons = authorId === humanId;
+  const readThere = isPersons ? undefined : newestRead(services, chatId, authorId);
+  const brought = pick({ ...meta }, broughtAlong(isPersons ? 'person' : 'agent'));
+  return { ...pick(s, lineColumns), kind: 'text', meta: toJson({ ...brought, readThere }) };
 };
 
 /** Or the agent would answer it once more on the company's PC. */
