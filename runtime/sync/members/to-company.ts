@@ -7,7 +7,7 @@ import { changeable } from '../../../common/methods/task-fields.ts';
 import { originChatId } from '../../../common/origin.ts';
 import type { Member } from '../../../common/records/conversation.ts';
 import { metaFields } from '../../../common/records/line-columns.ts';
-import { type Message, type MessageMeta, messageFromRow } from '../../../common/records/message.ts';
+import { kindOf, type Message, type MessageMeta, messageFromRow } from '../../../common/records/message.ts';
 import { columnsThat } from '../../../common/records/shared-columns.ts';
 import type { SyncUnitWire } from '../../../common/records/sync-unit.ts';
 import { type Task, taskFromRow } from '../../../common/records/task.ts';
@@ -69,8 +69,8 @@ const lineOf: Handed = (services, company, { id, s }, to) => {
   const [chatId, authorId] = [line.conversationId, held ?? line.authorId];
   const meta = jsonObject<MessageMeta>(s.meta) ?? {};
   // The answer to a to-do goes with that to-do. Any other is a reply to the line that asks.
-  const isWords = s.kind === 'text' || (s.kind === 'answer' && meta.answer?.taskId === undefined);
-  const isSaid = (held || (isWords && s.state === 'final')) && hasMember(services.chats.members(chatId), authorId);
+  const isHanded = kindOf(line).fromMember && (line.kind !== 'answer' || meta.answer?.taskId === undefined);
+  const isSaid = (held || (isHanded && s.state === 'final')) && hasMember(services.chats.members(chatId), authorId);
   if (!isSaid || !speaksHere(services, company, authorId) || !isCompanyChat(services, company, chatId, to))
     return undefined;
   if (isSaidAmongOwn(services, company, { conversationId: chatId, createdAt: Number(s.created_at) })) return undefined;
