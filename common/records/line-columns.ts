@@ -11,6 +11,12 @@ const attachments = cell(
   toJson,
 );
 
+interface FromMember {
+  by: 'person' | 'agent';
+  /** It may still change once the line is posted. Any other that changes fails the test in which it does. */
+  later: boolean;
+}
+
 interface MetaField {
   /**
    * What a colleague in the chat gets of it: all, a form that `messageForColleague` makes, as it names people or says more
@@ -20,7 +26,7 @@ interface MetaField {
   /** What the outside agent in the chat gets of it. */
   outsider: Told;
   /** Whose lines bring it along from a member's PC, whatever that says. `takenLine` reads it anew. */
-  fromMember: 'person' | 'agent' | 'none';
+  fromMember: 'none' | FromMember;
   /** Where people see it: as a sign in the line's foot (`signs` in `message-foot.tsx`), or in a place of its own. */
   page: 'foot' | 'elsewhere' | 'unseen';
   /** Where agents read it: as a note behind the words (`metaNotes` in `message-text.ts`), or in a place of its own. */
@@ -29,16 +35,17 @@ interface MetaField {
 
 /** Lines from a member's PC stand here without it. */
 const notFromMembers = { colleague: 'all', outsider: 'none', fromMember: 'none' } as const;
-const fromPersons = { ...notFromMembers, fromMember: 'person' } as const;
+const fromPersons = { ...notFromMembers, fromMember: { by: 'person', later: false } } as const;
+const changedByPersons = { ...notFromMembers, fromMember: { by: 'person', later: true } } as const;
 const companysOwn = { ...notFromMembers, colleague: 'none' } as const;
 const forTheAppAlone = { page: 'unseen', agents: 'unread' } as const;
 const elsewhere = { page: 'elsewhere', agents: 'elsewhere' } as const;
 
 export const metaFields = {
-  status: { colleague: 'form', outsider: 'form', fromMember: 'none', ...elsewhere },
+  status: { ...notFromMembers, colleague: 'form', outsider: 'form', ...elsewhere },
   via: { ...notFromMembers, page: 'foot', agents: 'note' },
   speech: { ...fromPersons, page: 'unseen', agents: 'elsewhere' },
-  marks: { ...fromPersons, page: 'unseen', agents: 'elsewhere' },
+  marks: { ...changedByPersons, page: 'unseen', agents: 'elsewhere' },
   pasted: { ...notFromMembers, ...forTheAppAlone },
   waitedMs: { ...fromPersons, page: 'unseen', agents: 'note' },
   dictation: { ...notFromMembers, ...elsewhere },
@@ -50,7 +57,7 @@ export const metaFields = {
   ultra: { ...fromPersons, page: 'foot', agents: 'elsewhere' },
   scheduleId: { ...notFromMembers, ...forTheAppAlone },
   plannedAt: { ...notFromMembers, page: 'foot', agents: 'note' },
-  call: { ...fromPersons, colleague: 'form', page: 'elsewhere', agents: 'note' },
+  call: { ...changedByPersons, colleague: 'form', page: 'elsewhere', agents: 'note' },
   bridge: { ...notFromMembers, ...elsewhere },
   unsent: { ...notFromMembers, page: 'foot', agents: 'note' },
   answer: { ...notFromMembers, ...elsewhere },
@@ -60,7 +67,7 @@ export const metaFields = {
   /** A member's PC needs it, too: what others had filled in is no word of its person. */
   answersFor: { ...notFromMembers, ...forTheAppAlone },
   answers: { ...notFromMembers, ...forTheAppAlone },
-  readThere: { ...companysOwn, fromMember: 'agent', ...forTheAppAlone },
+  readThere: { ...companysOwn, fromMember: { by: 'agent', later: false }, ...forTheAppAlone },
   /** On the page, the paths in its words lead to that PC. */
   pc: { ...companysOwn, page: 'elsewhere', agents: 'note' },
   withTask: { ...notFromMembers, ...forTheAppAlone },
@@ -75,7 +82,7 @@ export const metaFields = {
 
 type MetaKey = keyof typeof metaFields;
 /** The fields of which that is said. */
-export type MetaWith<Way extends Partial<MetaField>> = {
+export type MetaWith<Way> = {
   [Key in MetaKey]: (typeof metaFields)[Key] extends Way ? Key : never;
 }[MetaKey];
 

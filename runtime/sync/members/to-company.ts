@@ -60,7 +60,9 @@ const lineColumns = [
 ];
 
 function broughtAlong(by: 'person' | 'agent'): string[] {
-  return Object.entries(metaFields).flatMap(([name, { fromMember }]) => (fromMember === by ? name : []));
+  return Object.entries(metaFields).flatMap(([name, { fromMember }]) =>
+    fromMember !== 'none' && fromMember.by === by ? name : [],
+  );
 }
 
 const lineOf: Handed = (services, company, { id, s }, to) => {
