@@ -46,7 +46,10 @@ interface PersonField {
   changedBy: 'people' | 'app';
   /** The PCs of members know it, too, which have no record of their colleagues: `userFacts` says how. */
   onMembersPcs: boolean;
-  /** A text that people write, of up to so many characters: then `people.save` and `remote.decide` take it by this alone. */
+  /**
+   * A text that people write, of up to so many characters: `people.save` and `remote.decide` take it by this alone. Kept as
+   * `maybeFilled`, it needs no value where people are made.
+   */
   upTo?: number;
 }
 
