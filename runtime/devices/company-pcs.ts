@@ -9,6 +9,7 @@ import {
   withoutPublicKey,
 } from '../../common/records/device.ts';
 import { cleanName } from '../../common/text/clean-name.ts';
+import { isValidZone } from '../../common/time/zone.ts';
 import type { Services } from '../services.ts';
 import { DeviceStore } from '../storage/devices/device-store.ts';
 import { ReadOnce } from '../storage/read-once.ts';
@@ -62,6 +63,12 @@ export class CompanyPcs {
     const self = this.self();
     if (personId === this.person()) return this.own((pc) => isOwnDevice(pc, self));
     return this.linked().filter((pc) => pc.personId === personId || this.#whoAt(pc) === personId);
+  }
+
+  /** The time zone of somebody who sits elsewhere, as a PC of theirs tells it. */
+  zoneOf(personId: string): string | undefined {
+    if (personId === this.person()) return undefined;
+    return this.of(personId).find(({ caps }) => caps.zone && isValidZone(caps.zone))?.caps.zone;
   }
 
   /** The phones of that person whose app links with PCs, linked now or not. Agents here use those of `humanId` (`phonesForAgents`). */

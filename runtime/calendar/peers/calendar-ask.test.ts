@@ -52,7 +52,7 @@ test('a linked PC learns what its place in the company allows, and books only fr
 });
 
 test('what only another PC of the person reads is taken time too, for agents and for colleagues', async () => {
-  const there = { startAt: endAt, endAt: endAt + hourMs };
+  const there = { startAt: endAt, endAt: endAt + 2 * hourMs };
   const asked: unknown[] = [];
   let isOnline = true;
   const devices: StandIns['devices'] = {

@@ -8,8 +8,9 @@ import { longestDaysMs } from '../../../common/time/durations.ts';
 import type { Database, SqlParams } from '../../storage/database.ts';
 import { anyOpen } from '../../storage/task-statuses.ts';
 import { insertRow } from '../../storage/write-row.ts';
+import { personHere } from '../../sync/members/seat.ts';
 import { overlaps } from './busy.ts';
-import { todoEntry } from './todo-entry.ts';
+import { holderOfCalendar, todoEntry } from './todo-entry.ts';
 
 /** A to-do beside its entry. */
 interface TodoRow {
@@ -33,7 +34,7 @@ export class CalendarRepo {
     const [entry] = this.#entries('id = ?', [id]);
     if (entry) return entry;
     const task = this.db.get('SELECT * FROM tasks WHERE id = ?', [id]);
-    return task && todoEntry(taskFromRow(task), this.zone?.());
+    return task && todoEntry(taskFromRow(task), this.zone?.(), personHere(this.db));
   }
 
   insert(entry: CalendarEntry): void {
@@ -72,7 +73,8 @@ export class CalendarRepo {
 
   /** With null, the to-dos of all agents. */
   todosInRange(ownerId: string | null, from: number, to: number): TodoRow[] {
-    const { condition, params } = assigneeOf(ownerId);
+    const here = personHere(this.db);
+    const { condition, params } = assigneeOf(ownerId && holderOfCalendar(ownerId, here));
     const rows = this.db.all(
       `SELECT * FROM tasks WHERE kind = 'todo' AND ${condition}
          AND ((status IN ${anyOpen} AND "at" < :to AND "at" > :reachFrom)
@@ -82,7 +84,7 @@ export class CalendarRepo {
     );
     const zone = this.zone?.();
     return rows.map(taskFromRow).flatMap((task) => {
-      const row = todoEntry(task, zone);
+      const row = todoEntry(task, zone, here);
       return row && overlaps(row, { startAt: from, endAt: to }) ? { task, row } : [];
     });
   }
@@ -150,13 +152,13 @@ export class CalendarRepo {
   }
 }
 
-function assigneeOf(ownerId: string | null): { condition: string; params: Record<string, string> } {
-  if (ownerId === null) return { condition: "assignee_kind = 'agent'", params: {} };
+function assigneeOf(holder: string | null): { condition: string; params: Record<string, string> } {
+  if (holder === null) return { condition: "assignee_kind = 'agent'", params: {} };
   // The owner's own to-dos carry no id, and older ones the id "human".
-  if (ownerId === humanId)
+  if (holder === humanId)
     return { condition: "assignee_kind = 'human' AND COALESCE(assignee_id, 'human') = 'human'", params: {} };
-  const kind = isPersonId(ownerId) ? 'human' : 'agent';
-  return { condition: `assignee_kind = '${kind}' AND assignee_id = :ownerId`, params: { ownerId } };
+  const kind = isPersonId(holder) ? 'human' : 'agent';
+  return { condition: `assignee_kind = '${kind}' AND assignee_id = :holder`, params: { holder } };
 }
 
 /** By code units, so that every page and PC sorts alike. */

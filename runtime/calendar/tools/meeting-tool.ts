@@ -33,7 +33,7 @@ import {
   type WantedKind,
   wantedKind,
 } from './meeting-fields.ts';
-import { soleReader } from './sole-reader.ts';
+import { soleReader, whoWants } from './sole-reader.ts';
 
 const noLinkNote =
   "This calendar made no meeting link. Take a join URL from the person's connected app (Zoom, Webex …) or their personal meeting link and pass it as online (action change).";
@@ -62,6 +62,7 @@ export const meetingTool = defineTool({
     readPeople(args);
     if (args.action === 'create') {
       checkNewMeeting(args);
+      refuseForAnother(args, context);
       readMeetingTime(args, hereAndNow(context));
       calendarFor(args, context.services);
     } else if (args.id && !args.version) return noVersion;
@@ -148,6 +149,17 @@ function checkChange(
 
 function requireAnswer(answer: MeetingArgs['answer']) {
   return answer ?? throwBadRequest('Give answer: accepted, tentative or declined.');
+}
+
+/** Whoever says "my calendar" means their own, and this tool writes into those of the person at this PC alone. */
+function refuseForAnother(args: MeetingArgs, context: ToolContext): void {
+  const { services } = context;
+  const [here, wants] = [services.pcs.person(), whoWants(context)];
+  if (args.calendar || wants === here) return;
+  const [owner, asker] = [here, wants].map((id) => services.people.nameOf(id) ?? id);
+  throwBadRequest(
+    `Nothing was done: this would stand in the calendar of ${owner}, and ${asker} wants it. If it belongs there: calendar: "${calendarFor(args, services)}". In ${asker}'s own it stands as a to-do for them with that time (tasks.add).`,
+  );
 }
 
 interface People {
