@@ -48,7 +48,10 @@ export class CalendarService {
   readonly #shown: ShownTodos;
 
   constructor(private readonly services: Services) {
-    this.repo = new CalendarRepo(services.db, () => personZone(services));
+    this.repo = new CalendarRepo(services.db, {
+      zone: () => personZone(services),
+      person: () => services.pcs.person(),
+    });
     this.#announcer = new CalendarChanges(services);
     this.#shown = new ShownTodos(services, this.repo, this.#announcer);
   }

@@ -76,6 +76,8 @@ test('what only another PC of the person reads is taken time too, for agents and
   expect(await ask('dev_ann00001')).toMatchObject({ busy: [there], fixed: [there] });
   expect(await ask('dev_own00001')).toMatchObject({ busy: [] });
   expect(asked).toEqual(['dev_own00001']);
+  const listed = await answerCalendarAsk(services, { op: 'list', ...window }, 'dev_carls001');
+  expect(listed).toMatchObject({ entries: [{ title: 'Busy', ...there }] });
 
   const dana = calendarWho(services, 'human', () => 'Dana');
   expect(await targetCalendar(services, dana, window)).toMatchObject({ busy: [there] });

@@ -57,10 +57,11 @@ test('a device that was accepted and never came is out again, and may ask once m
 });
 
 test.each([
-  ['somebody new is not in the company', false, []],
-  ['somebody who had left is away again', true, ['revoked']],
-])('once the new PC has said no, %s', async (_, hadLeft, left) => {
-  const { home, laptop, newcomers } = await accepted({}, 'Ann', hadLeft);
+  ['somebody new is not in the company', false, undefined, []],
+  ['nor is a new partner', false, 'ceo' as const, []],
+  ['somebody who had left is away again', true, undefined, ['revoked']],
+])('once the new PC has said no, %s', async (_, hadLeft, role, left) => {
+  const { home, laptop, newcomers } = await accepted({}, 'Ann', hadLeft, role);
   const statusOfAnn = () => home.services.people.list().flatMap(({ name, status }) => (name === 'Ann' ? status : []));
   expect(statusOfAnn()).toEqual(['active']);
   newcomers.takeOut(laptop.info.id);
