@@ -43,7 +43,7 @@ export function declinedText(names: Names, request: SecurityRequest): string {
 }
 
 /** Nobody has said no. */
-export function endedText(names: Names, { summary }: SecurityRequest, why: string): string {
+export function endedText({ summary }: SecurityRequest, why: string): string {
   return `${blockedLead} "${summary}" is no longer asked: ${why}. ${notDone()}`;
 }
 

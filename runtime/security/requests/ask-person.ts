@@ -102,7 +102,7 @@ export async function askPerson(
   switch (outcome) {
     case 'decline':
     case 'spends':
-      if (request.whyEnded) return { ok: false, text: endedText(names, request, request.whyEnded) };
+      if (request.whyEnded) return { ok: false, text: endedText(request, request.whyEnded) };
       noteAnswer('decline');
       turns.note(runId, files, 'decline');
       return { ok: false, text: declinedText(answerer, request) };
