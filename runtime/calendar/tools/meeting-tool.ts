@@ -14,7 +14,7 @@ import type { Addressee } from '../../tools/tool-effect.ts';
 import { errorResult, type ToolCallResult } from '../../tools/tool-result.ts';
 import type { Written } from '../calendar-provider.ts';
 import { whenText } from '../free/when-text.ts';
-import type { MeetingTime, OnlineMeeting } from '../meetings/meeting.ts';
+import type { MeetingAnswer, MeetingTime, OnlineMeeting } from '../meetings/meeting.ts';
 import { readInvited } from '../meetings/meeting.ts';
 import { EntryChanged, type SeenEntry } from '../meetings/seen-entry.ts';
 import { withOwnPcs } from '../peers/with-own-pcs.ts';
@@ -97,9 +97,15 @@ export const meetingTool = defineTool({
   },
 });
 
+const answerWishes = {
+  accepted: 'accept',
+  tentative: 'tentatively accept',
+  declined: 'decline',
+} satisfies Record<MeetingAnswer, string>;
+
 /** The entry by its id, which the person reads as its name, day and calendar. */
 function wishOf({ action, id = '', title = '', with: invited = [], ...args }: MeetingArgs, services: Services): string {
-  if (action === 'answer') return `answer the invitation to ${id}`;
+  if (action === 'answer') return `${args.answer ? answerWishes[args.answer] : 'answer'} the invitation to ${id}`;
   const target = () => services.calendarSources.nameOf(calendarFor({ action, ...args }, services)) ?? 'the calendar';
   const what = action === 'create' ? `put ${quoted(title, 60)} into ${quoted(target(), 60)}` : `${action} ${id}`;
   return `${what}${invited.length > 0 ? ` and invite ${listText(invited)}` : ''}`;

@@ -17,7 +17,7 @@ export function putPerson(person: Person): Person {
 export async function revokePerson({ id, name, devices: own = [] }: Person): Promise<void> {
   const devices = canCall('devices.list') ? await rpc.call('devices.list').catch(() => []) : [];
   const isTheirs = (device: DeviceView) =>
-    (device.kind === 'pc' && device.personId === id) || own.some((one) => one.id === device.id);
+    (device.kind === 'pc' && device.ownerId === id) || own.some((one) => one.id === device.id);
   const removal = {
     title: `Remove ${name}'s access?`,
     body: 'Their devices are signed out at once, they leave their chats and their open work goes back to whoever gave it. Their messages stay.',
