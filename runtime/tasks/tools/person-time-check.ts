@@ -30,6 +30,7 @@ import { contextChatId } from '../../tools/chat-context.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { jsonResult, type ToolCallResult } from '../../tools/tool-result.ts';
 import type { Shown } from '../../turns/reader/turn-reader.ts';
+import { zoneOfWords } from '../zone-of-words.ts';
 
 const linesRead = 200;
 
@@ -74,8 +75,7 @@ export function personTimeCheck(context: ToolContext, placing: Placing): Shown<M
   if (assistantOf(services, owner)?.id === agent.id) return [];
 
   const wording = taskWords(services, agent.id, personZone(services));
-  const { zone } = wording;
-  const named = timedLines(context, owner, at, { day: zone, clock: services.pcs.zoneOf(owner) ?? zone });
+  const named = timedLines(context, owner, at);
   if (named.length === 0) {
     throwBadRequest(
       'A time on their list comes from their words or their assistant; my suggestion goes into the notes.',
@@ -108,27 +108,16 @@ export function withTheirWords(result: JsonObject, lines: readonly Shown<Message
 }
 
 /** Of what the person wrote for this turn, the lines that name a time, each read as from the moment of writing. */
-function timedLines(
-  context: ToolContext,
-  personId: string,
-  at: number,
-  zones: { day: string; clock: string },
-): TimedLine[] {
+function timedLines(context: ToolContext, personId: string, at: number): TimedLine[] {
   const { services, agent, reader } = context;
   const chatId = contextChatId(context);
   if (!chatId) return [];
   const isUnread = unreadTest(services, agent.id, chatId);
   const found = services.chats.messages(chatId, { limit: linesRead });
   const lines = reader.linesOfRoom(found).filter(({ kind }) => kind === 'text');
-  const readIn = (zone: string, line: Shown<Message>): TimedLine => ({
-    line,
-    zone,
-    times: readTimes(line.body, writtenAt(line), zone, true),
-  });
-  // Their hours are those of their own clocks. A whole day is the company's.
-  const read = (line: Shown<Message>) => {
-    const timed = readIn(zones.clock, line);
-    return timesNamed(timed.times).every(({ allDay }) => allDay) ? readIn(zones.day, line) : timed;
+  const read = (line: Shown<Message>): TimedLine => {
+    const zone = zoneOfWords(services, personId, line.body, writtenAt(line));
+    return { line, zone, times: readTimes(line.body, writtenAt(line), zone, true) };
   };
   const theirs = lines.filter((line) => line.authorId === personId && isUnread(line)).map(read);
   // "Yes", to the agent's own question about this time.
