@@ -148,7 +148,7 @@ test('lists take only sound entries, and texts are saved on leaving', async () =
     await site.fill(typed);
     await site.press('Enter');
   }
-  await page.locator('[aria-invalid]').waitFor();
+  await page.getByText('It is in the list already.').waitFor();
   await expect.poll(stored).toMatchObject({ webDomains: ['shop.example'] });
   await button(page, 'Remove shop.example').click();
   await expect.poll(async () => (await stored())?.webDomains ?? []).toEqual([]);

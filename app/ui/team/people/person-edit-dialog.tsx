@@ -33,7 +33,7 @@ export function PersonEditDialog({ person, onClose }: { person: Person; onClose(
       id,
       ...changes,
       ...(changes.managerId === '' && { managerId: null }),
-      ...(Object.keys(permissions).length > 0 && { scopes: { ...openedScopes, ...permissions } }),
+      ...(Object.keys(permissions).length > 0 && { scopes: { ...memberScopes(person), ...permissions } }),
     };
     if (await run(() => rpc.call('people.save', params).then(putPerson), 'Could not save')) onClose();
   }
