@@ -35,7 +35,9 @@ function headerAuthor(context: LineContext, line: Message): string {
   const name = authorName(context, line);
   const byNamedOwner = line.authorKind === 'human' && name === oneLine(context.humanName) && name !== unnamedOwner;
   const level = isWords(line) && lineLevels[messageLevel(line)].atName;
-  return joined(' ', [name, byNamedOwner && '(CEO)', level]);
+  // At a member's PC they are the person, and somebody else leads.
+  const place = lookUp(context.services, () => context.services.pcs.hasEmployer()) ? '(person)' : '(CEO)';
+  return joined(' ', [name, byNamedOwner && place, level]);
 }
 
 /** A task's room goes by the task's id alone: its title stands in the prompt, and would stand in every line. */
