@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { humanId } from '../../../common/ids.ts';
 import type { Message } from '../../../common/records/message.ts';
-import { minuteMs } from '../../../common/time/durations.ts';
+import { minuteMs, secondMs } from '../../../common/time/durations.ts';
 import { randomNumbers } from '../../../tests/support/random-numbers.ts';
 import { settled, testTurns } from '../../../tests/support/test-turns.ts';
 
@@ -112,6 +112,7 @@ test('whatever comes, is corrected or breaks off: each line gets one answer, in 
     const isHeard = (item: string) => rooms.some((id) => answers(id).some(isAnswer(item)));
     const step = async (what: string) => {
       story.push(what);
+      services.clock.advance(secondMs);
       const waiting = attempts.shift();
       if (waiting) mind.begin(waiting);
       if (what === 'say') {
