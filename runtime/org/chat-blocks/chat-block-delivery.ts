@@ -180,7 +180,7 @@ export class ChatBlockDelivery {
       this.posted.add(chatId);
       this.#lineIds.set(key, (this.#lineIds.get(key) ?? new Map()).set(chatId, messageId));
     };
-    const sentAs = (part = '', { files } = block) => {
+    const sentAs = (part = '', files = block.files) => {
       // Without the chat's id, which may have changed since an earlier run.
       const clientIdIn = (run: string) => `block:${run}:${chatBlockKey({ ...block, files, to: [] })}${part}`;
       const [line] = [runId, ...earlierRunIds].flatMap(
@@ -191,7 +191,7 @@ export class ChatBlockDelivery {
     const whole = sentAs();
     const files = await filesNamedInTag(this.services, runId, block.files);
     // Up to 0.3.60, the id of a line did not tell its files.
-    const former = files.length > 0 ? sentAs('', { files: '' }).line : undefined;
+    const former = files.length > 0 ? sentAs('', '').line : undefined;
     const before = whole.line ?? (former && holdsAll(former, files) ? former : undefined);
     if (before) return reached(before.id);
     if (await this.#holds(to, chatId, taken)) return;
