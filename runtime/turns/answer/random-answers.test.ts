@@ -16,8 +16,8 @@ const plays = Number(process.env.RANDOM_ANSWERS) || 6;
 const inFile = (item: string) => item.endsWith('2') || item.endsWith('5');
 const block = (chatId: string, item: string) =>
   inFile(item) ? `<chat to="${chatId}" files="${item}.pdf">Here.</chat>` : `<chat to="${chatId}">re ${item}.</chat>`;
-const isAnswer = (item: string) => (line: Message) =>
-  line.body.includes(`re ${item}.`) || line.attachments.some(({ name }) => name === `${item}.pdf`);
+const timesIn = ({ body, attachments }: Message, item: string) =>
+  body.split(`re ${item}.`).length - 1 + attachments.filter(({ name }) => name === `${item}.pdf`).length;
 
 /** Ben answers each question that he reads, once, and again only when he is told that nobody heard him. */
 class Mind {
@@ -89,9 +89,11 @@ class Mind {
 
   #read(text: string): void {
     this.#given += `\n${text}`;
-    const [, open = ''] = /No answer of mine to (.*) was posted/.exec(text) ?? [];
+    const [, open = ''] = /No answer of mine to (.*?) was posted/.exec(text) ?? [];
     for (const seq of open.match(/#\d+/g) ?? [])
       for (const [, item = ''] of text.matchAll(new RegExp(`${seq}\\] (q\\d+)\\?`, 'g'))) this.#said.delete(item);
+    const [, kept = ''] = /stands before what I write now \("(.*?)"\)/.exec(text) ?? [];
+    for (const [, item = ''] of kept.matchAll(/re (q\d+)\./g)) this.#said.add(item);
     for (const [, chatId = ''] of text.matchAll(/<chat to="(\S+)"> block (?:is|was) held: /g))
       for (const [, item = ''] of this.#words.matchAll(new RegExp(`to="${chatId}"(?: files="|>re )(q\\d+)`, 'g')))
         if (!this.isHeard(item)) this.#said.delete(item);
@@ -109,7 +111,7 @@ test('whatever comes, is corrected or breaks off: each line gets one answer, in 
     const story: string[] = [];
     let items = 0;
     const chatOf = () => services.turns.activity()[0]?.conversationId ?? '';
-    const isHeard = (item: string) => rooms.some((id) => answers(id).some(isAnswer(item)));
+    const isHeard = (item: string) => rooms.some((id) => answers(id).some((line) => timesIn(line, item) > 0));
     const step = async (what: string) => {
       story.push(what);
       services.clock.advance(secondMs);
@@ -135,7 +137,9 @@ test('whatever comes, is corrected or breaks off: each line gets one answer, in 
         await company.restart();
         mind.cutOff();
       }
-      await settled();
+      // A file that is sent takes as long as it likes.
+      do await settled();
+      while (services.turns.runner.live.size > 0 && !mind.isAtWork && attempts.length === 0);
     };
     const steps = ['say', 'say', 'say', 'correct', 'write', 'finish', 'finish', 'break off'];
     for (let n = 0; n < 25; n++) await step(steps[random(steps.length)]!);
@@ -144,7 +148,7 @@ test('whatever comes, is corrected or breaks off: each line gets one answer, in 
       if (!mind.isAtWork && attempts.length === 0) await pass(2 * minuteMs);
     }
     const found = [...asked.values()].map(({ chatId, item }) => {
-      const texts = (id: string) => answers(id).filter(isAnswer(item)).length;
+      const texts = (id: string) => answers(id).reduce((sum, line) => sum + timesIn(line, item), 0);
       return [item, texts(chatId), rooms.reduce((sum, id) => sum + texts(id), 0)];
     });
     expect(found, `${seed}: ${story.join(', ')}`).toEqual([...asked.values()].map(({ item }) => [item, 1, 1]));
