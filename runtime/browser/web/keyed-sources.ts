@@ -4,6 +4,7 @@ import type { SecretInfo } from '../../../common/records/secret.ts';
 import { tryParseUrl } from '../../../common/web-hosts.ts';
 import { registrableDomain, siteSources } from '../../net/sites.ts';
 import { rulesOfKind } from '../../security/secrets/kind-rules.ts';
+import type { SecretVault } from '../../security/secrets/secret-vault.ts';
 import type { ToolRun } from '../../tools/tool-context.ts';
 import { isWebUrl } from './fetch-rules.ts';
 import { readBody } from './read-body.ts';
@@ -64,29 +65,37 @@ const providers = [
   },
 ] as const;
 
+type Provider = (typeof providers)[number];
+
 /** The search service that the vault holds a key or an address for. */
 export function searchKeySource({ services: { secrets, outside }, yes }: ToolRun): SearchSource | undefined {
+  const { secret, provider } = searchSecret(secrets) ?? {};
+  if (!secret) return undefined;
+  const search: SearchSource['search'] = async (query, count, signal) => {
+    if (!provider) return ask(searxRequest(await secrets.use(secret.id, yes), query), signal);
+    // The app chose the place, not the agent.
+    const key = await secrets.use(secret.id, systemId, provider.domain);
+    return ask(provider.request({ base: outside.addresses[provider.address], key, query, count }), signal);
+  };
+  return { name: provider?.name ?? 'SearXNG', keyed: true, search };
+}
+
+/** The stored key, or without a provider the address of a SearXNG. */
+export function searchSecret(
+  secrets: Pick<SecretVault, 'list'>,
+): { secret: SecretInfo; provider?: Provider } | undefined {
   const alone = secrets.list().filter(({ group }) => !group);
-  for (const { name, word, domain, address, request } of providers) {
+  for (const provider of providers) {
     // A key of another site stays there, whatever its name says.
     const isFor = ({ label, source = '' }: SecretInfo) => {
       const site = siteSources(source).map(registrableDomain)[0];
-      return site ? site === registrableDomain(domain) : word.test(label);
+      return site ? site === registrableDomain(provider.domain) : provider.word.test(label);
     };
     const secret = alone.find((one) => rulesOfKind(one.kind).isKey && isFor(one));
-    if (!secret) continue;
-    const search: SearchSource['search'] = async (query, count, signal) => {
-      // The app chose the place, not the agent.
-      const key = await secrets.use(secret.id, systemId, domain);
-      return ask(request({ base: outside.addresses[address], key, query, count }), signal);
-    };
-    return { name, keyed: true, search };
+    if (secret) return { secret, provider };
   }
   const searx = alone.find(({ label, kind }) => /searx/i.test(label) && !['card', 'password', 'totp'].includes(kind));
-  if (!searx) return undefined;
-  const search: SearchSource['search'] = async (query, _count, signal) =>
-    ask(searxRequest(await secrets.use(searx.id, yes), query), signal);
-  return { name: 'SearXNG', keyed: true, search };
+  return searx && { secret: searx };
 }
 
 function searxRequest(address: string, query: string): ApiRequest {
