@@ -2,8 +2,8 @@ import { isPlainObject } from '../../../common/json.ts';
 import { githubSecretId } from '../../../common/methods/github.ts';
 import { secretHandleIds } from '../../../common/secrets/secret-handles.ts';
 import type { SecretUse } from '../../../common/secrets/secret-uses.ts';
-import { searchSecret } from '../../browser/web/keyed-sources.ts';
 import type { Services } from '../../services.ts';
+import { searchSecret } from './search-secret.ts';
 import { audioPortSecretId } from './secret-refusal.ts';
 import { serviceAccountId, teamKeyId } from './team-secrets.ts';
 
