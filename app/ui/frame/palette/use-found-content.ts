@@ -13,6 +13,7 @@ import { saysEnough, useMessageSearch } from '../../conversation/message-search/
 import { showMessage } from '../../conversation/show-message.ts';
 import { spaceList } from '../../data/lists.ts';
 import { notePathIn } from '../../data/memory/note-files.ts';
+import { taskNames } from '../../data/namesakes.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { canCall } from '../../foundation/link/session.ts';
 import { openFileTab } from '../../pane/contents/open-tabs.ts';
@@ -35,11 +36,12 @@ export function useFoundContent(query: string): FoundEntries {
     if (found.tasks.length < count + foundAtOnce) void found.showMore?.();
   }
   const hasMoreTasks = found.tasks.length > count || found.showMore !== undefined;
+  const names = taskNames(found.tasks.filter(isOpenTask));
   const tasks = found.tasks.slice(0, count).map(
     (task): PaletteEntry => ({
       id: `t:${task.id}`,
       group: 'Tasks',
-      label: task.title,
+      label: names.get(task.id) ?? task.title,
       hint: isOpenTask(task) ? undefined : endOf(task),
       icon: 'check-circle',
       run: () => openTask(task.id),

@@ -20,7 +20,7 @@ import { isOwnLine, isSending, type Line } from '../../../../data/lines/line.ts'
 import { linesOf } from '../../../../data/lines/lines-store.ts';
 import { systemInfo } from '../../../../data/load/store-state.ts';
 import { modelList } from '../../../../data/models.ts';
-import { activeAgentsById, runsInChat } from '../../../../data/organisation.ts';
+import { allAgentsById, runsInChat } from '../../../../data/organisation.ts';
 import { waitWords } from '../../../../data/wait-words.ts';
 import { rpc } from '../../../../foundation/link/rpc.ts';
 import { begunOf } from '../steady-drafts.ts';
@@ -152,8 +152,9 @@ function Receipt({ message, held }: { message: Line; held?: LineReceipt }) {
   );
 }
 
-function livesOnThisPc(agentId: string): boolean {
-  const agent = activeAgentsById.value.get(agentId);
+/** Also an archived one: what it has read stays read. */
+export function livesOnThisPc(agentId: string): boolean {
+  const agent = allAgentsById.value.get(agentId);
   const thisPc = systemInfo.value?.deviceId;
   return agent !== undefined && thisPc !== undefined && (agent.deviceId ?? thisPc) === thisPc;
 }
