@@ -15,8 +15,10 @@ interface LineLevel {
 
 interface LevelToChoose {
   icon: string;
-  /** The icon at the line itself. */
+  /** The icon at the line itself, and its colour. */
   mark: string;
+  markTone: 'error' | 'default';
+  /** Of the composer. */
   tone: 'warn' | 'default';
   /** Goes on after "Send" or "Schedule". */
   how: string;
@@ -39,6 +41,7 @@ export const lineLevels = {
     chosen: {
       icon: 'megaphone',
       mark: 'warning-circle',
+      markTone: 'error',
       tone: 'warn',
       how: 'as important',
       effect: '',
@@ -55,6 +58,7 @@ export const lineLevels = {
     chosen: {
       icon: 'bell-slash',
       mark: 'bell-slash',
+      markTone: 'default',
       tone: 'default',
       how: 'silently',
       effect: 'No notification',
