@@ -1,6 +1,6 @@
 import { win32 } from 'node:path';
 import { attempt } from '../../common/attempt.ts';
-import { dropUndefined } from '../../common/columns.ts';
+import { dropUndefined, setFields } from '../../common/columns.ts';
 import {
   isForGood,
   isNo,
@@ -9,7 +9,7 @@ import {
 } from '../../common/records/security-request.ts';
 import { effectiveSecurity, trustSecurity } from '../../common/security/effective-security.ts';
 import { appKey, permissionLabels, type SecuritySettings } from '../../common/security/security-settings.ts';
-import { presentTexts } from '../../common/text/present-texts.ts';
+import { listText, presentTexts } from '../../common/text/present-texts.ts';
 import { visibleLine } from '../../common/text/visible-text.ts';
 import { withWebScheme } from '../../common/web-address.ts';
 import { tryParseUrl } from '../../common/web-hosts.ts';
@@ -19,6 +19,7 @@ import { guarded } from '../../machine/log/log.ts';
 import { whyKeptAtHome } from '../models/home/home-files.ts';
 import { hasSeenToLinesOf } from '../org/agent-texts/unread-lines.ts';
 import type { Services } from '../services.ts';
+import type { TaskEdit } from '../tasks/work/mutate-task.ts';
 import { type MaskedStep, maskedStepRefusal } from '../tools/pipeline/masks-in-step.ts';
 import { type Loss, pathsLost, statesLost } from '../tools/shell/files-lost.ts';
 import { filesRun } from '../tools/shell/files-run.ts';
@@ -279,8 +280,13 @@ export class SecurityGate {
 
   /** The answer to the question of that to-do was taken back, and all that it lets through goes with it. */
   takeBackAnswer(todoId: string): void {
+    const { tasks } = this.services;
     this.#pending.takeBack(todoId);
-    closeOpened(this.services, todoId);
+    const stays = closeOpened(this.services, todoId);
+    if (stays.length === 0 || !tasks.repo.get(todoId)) return;
+    const summary = `Taken back, but ${listText(stays)}`;
+    const tell: TaskEdit = (todo) => setFields(todo, { result: todo.result && { ...todo.result, summary } });
+    tasks.emit(tasks.mutate(todoId, tell));
   }
 
   /** The questions of an agent that works on another PC from now on. */

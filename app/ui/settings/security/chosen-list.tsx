@@ -1,11 +1,12 @@
 import { useId, useState } from 'preact/hooks';
-import type { PermissionCategory } from '../../../../common/security/security-settings.ts';
+import { type ChosenCategory, placeLists, stillOpen } from '../../../../common/security/open-places.ts';
 import { Button } from '../../controls/button.tsx';
 import { RemovableChip } from '../../controls/chip.tsx';
 import { classes } from '../../controls/classes.ts';
 import { TextInput } from '../../controls/fields/text-field.tsx';
 import { useBusyAction } from '../../controls/hooks/use-busy-action.ts';
 import { useLoad } from '../../controls/hooks/use-load.ts';
+import { showToast } from '../../controls/notices/toasts.ts';
 import { Tag } from '../../controls/tag.tsx';
 import { desktopApi } from '../../foundation/hosts.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
@@ -18,10 +19,10 @@ import { addToList, chosenLists } from './rules/chosen-lists.ts';
 /** False when the entry is refused. */
 type AddEntry = (typed: string) => boolean;
 
-export function ChosenList({ capability }: { capability: PermissionCategory }) {
+export function ChosenList({ capability }: { capability: ChosenCategory }) {
   const rule = chosenLists[capability];
-  if (!rule) return null;
-  const { field, kind, empty, normalize } = rule;
+  const { field } = placeLists[capability];
+  const { kind, empty, normalize } = rule;
   const listed = () => currentSecurity()[field] ?? [];
   const editable = canEditSettings();
   const pickFolder = kind === 'folder' ? desktopApi?.files?.pickFolder : undefined;
@@ -32,7 +33,13 @@ export function ChosenList({ capability }: { capability: PermissionCategory }) {
     if (list) void changeSecurity({ [field]: list });
     return Boolean(list);
   };
-  const remove = (entry: string) => changeSecurity({ [field]: listed().filter((other) => other !== entry) });
+  const remove = async (entry: string) => {
+    const left = { [field]: listed().filter((other) => other !== entry) };
+    const stays = stillOpen({ [field]: [entry] }, { ...currentSecurity(), ...left });
+    await changeSecurity(left);
+    if (stays.length > 0 && !listed().includes(entry))
+      showToast({ title: `Removed: ${entry}`, body: `${stays.join('. ')}.` });
+  };
 
   return (
     <>
