@@ -493,6 +493,19 @@ test('only the person answers, and a colleague only for once', async () => {
   await expect(callMethod(services, 'security.answer', { id, answer: 'once' })).rejects.toThrow('no longer waiting');
 });
 
+test('the agent reads what the person wrote with their answer', async () => {
+  const { services, ask } = await secureCompany();
+  const answers = [
+    ['todos.decline', { reason: 'Use the copy' }],
+    ['tasks.finish', { answer: { choice: 'once' }, note: 'Use the copy' }],
+  ] as const;
+  for (const [method, given] of answers) {
+    const waiting = ask();
+    await callMethod(services, method, { id: services.tasks.todos()[0]!.id, ...given });
+    expect(JSON.stringify(await waiting)).toContain('Dana wrote: \\"Use the copy\\"');
+  }
+});
+
 test('a question says for whom the step is', async () => {
   const { services, ben, ann, step } = await secureCompany();
   const { id: runId } = services.runs.start({ agentId: ben, trigger: 'message' });

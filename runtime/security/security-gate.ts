@@ -260,13 +260,16 @@ export class SecurityGate {
     return isBeside && !!path && !!cwd && resolveRealPath(path, this.#places.workspace) === resolveRealPath(cwd);
   }
 
-  /** Settles a request and closes its to-do; `not_found` when it does not wait on this PC. `by`: a colleague who answers. */
-  answer(requestId: string, given: RequestChoice, by?: string): void {
+  /**
+   * Settles a request and closes its to-do; `not_found` when it does not wait on this PC. `by`: a colleague who answers; `said`:
+   * what was written with it.
+   */
+  answer(requestId: string, given: RequestChoice, { by, said }: { by?: string; said?: string } = {}): void {
     const choice = answerOption(this.services, callerScopeNow(), given);
     const asked = this.#pending.get(requestId);
     if (choice !== 'decline' && asked && givesSecretsAway(asked)) refuseOldKey(this.services, callerScopeNow());
     refuseOwnQuestion(this.services, asked, by ?? callingPersonId());
-    const request = answerRequest(this.services, this.#pending, requestId, choice);
+    const request = answerRequest(this.services, this.#pending, requestId, choice, { said });
     const { place, more = [] } = request;
     // A login, a connected app or what some people may is opened without a change of the settings.
     if (isForGood(choice)) releaseOpened(this.services, this.#pending);

@@ -3,18 +3,26 @@ import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import { asObject, asText } from '../../../common/json.ts';
 import type { Ok } from '../../../common/methods/method.ts';
 import { type RequestChoice, requestChoices } from '../../../common/records/security-request.ts';
+import { cutText } from '../../../common/text/cut-text.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { callingPersonId } from '../../visibility/caller.ts';
 
 const timeoutMs = 15_000;
 const maxIdLength = 100;
+const maxSaid = 2000;
+
+export interface Said {
+  choice: RequestChoice;
+  /** What the person wrote with it. */
+  said?: string;
+}
 
 /** Sends an answer to the person's other PCs, of which one asked. `onGone` runs later when none of them waits for it. */
 export function answerOnOwnPcs(
   { devices, pcs, log }: Pick<Services, 'log' | 'pcs' | 'devices'>,
   id: string,
-  answer: RequestChoice,
+  { choice: answer, said }: Said,
   onGone: () => void,
 ): 'none' | 'offline' | 'sent' {
   const own = pcs.own().map((pc) => pc.id);
@@ -22,7 +30,7 @@ export function answerOnOwnPcs(
   const online = own.filter((pc) => devices.isOnline(pc));
   if (online.length === 0) return 'offline';
   const by = callingPersonId();
-  const calls = online.map((pc) => devices.call(pc, 'security.answer', { id, answer, by }, { timeoutMs }));
+  const calls = online.map((pc) => devices.call(pc, 'security.answer', { id, answer, by, said }, { timeoutMs }));
   Promise.any(calls).catch(({ errors }: AggregateError) => {
     // A PC that is offline may be the one that asked.
     const gone = online.length === own.length && errors.every((error) => errorData(error).code === 'not_found');
@@ -41,11 +49,11 @@ export function answerFromPeer(
   if (!pcs.isOwnPc(deviceId)) {
     throw new OstrelError('forbidden', "Security requests are answered only from the person's own PCs.");
   }
-  const { id, answer, by } = asObject(params);
+  const { id, answer, by, said } = asObject(params);
   const choice = requestChoices.find((option) => option === answer);
   if (typeof id !== 'string' || !id || id.length > maxIdLength || !choice) {
     throwBadRequest('An answer names its request and one of its options.');
   }
-  security.answer(id, choice, asText(by) || undefined);
+  security.answer(id, choice, { by: asText(by) || undefined, said: cutText(asText(said), maxSaid) });
   return { ok: true };
 }

@@ -13,6 +13,7 @@ import { type CallerScope, isOwnWindowOrDevice } from '../../../common/rpc.ts';
 import type { GateCapability, SecuritySettings } from '../../../common/security/security-settings.ts';
 import { securitySettings } from '../../../common/settings/section-readers.ts';
 import { capitalized } from '../../../common/text/cut-text.ts';
+import { joined } from '../../../common/text/wording.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { asCrowd } from '../../visibility/colleague-ids.ts';
@@ -55,7 +56,7 @@ export function answerRequest(
   pending: PendingRequests,
   id: string,
   given: RequestChoice,
-  whyNot?: string,
+  { whyNot, said }: { whyNot?: string; said?: string } = {},
 ): SecurityRequest {
   const request = pending.get(id);
   if (!request) throw new OstrelError('not_found', 'This request is no longer waiting.', { details: { id } });
@@ -68,6 +69,7 @@ export function answerRequest(
     // Together, or a crash would leave a request answered whose agent never hears of it.
     services.db.tx(() => {
       request.whyEnded = whyNot;
+      request.said = said && services.security.redact(said);
       const waited = pending.settle(id, choice)?.waited;
       const names = gateNames(services);
       const crowd = crowdOf(services, request);
@@ -80,7 +82,8 @@ export function answerRequest(
         for (const { step } of needs) noteAddressMet(services, step?.address, request.agentId);
       const isUsed = waited && extentOf(choice)?.isForOne;
       if (choice !== 'decline' && !isUsed && logins.length + free.length < needs.length) pending.grant(request, choice);
-      closeRequestTodo(services, request, choice, whyNot ? capitalized(whyNot) : choiceLabel(request, given));
+      const answer = joined(': ', [choiceLabel(request, given), request.said]);
+      closeRequestTodo(services, request, choice, whyNot ? capitalized(whyNot) : answer);
       if (choice === 'decline')
         postBlockedLine(
           services,
@@ -130,7 +133,7 @@ function endQuestions(
 ): void {
   for (const { id } of requests)
     guarded(services.log, 'a question that has ended stays', () =>
-      answerRequest(services, pending, id, 'decline', reason),
+      answerRequest(services, pending, id, 'decline', { whyNot: reason }),
     );
 }
 
