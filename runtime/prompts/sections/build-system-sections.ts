@@ -3,7 +3,6 @@ import type { Agent } from '../../../common/records/agent.ts';
 import type { Mode } from '../../../common/records/mode.ts';
 import { asLines } from '../../../common/text/wording.ts';
 import type { Services } from '../../services.ts';
-import { toolsOfMode } from '../../tools/offer/lacked-tools.ts';
 import { moreToolsText } from '../../tools/offer/more-tools-text.ts';
 import { toolOffer } from '../../tools/offer/tool-offer.ts';
 import { wireName } from '../../tools/wire-names.ts';
@@ -75,7 +74,7 @@ function under(heading: string, text: string | undefined): string {
 }
 
 /** The section has a heading of its own, so the title of the mode's file goes. */
-function modeText(mode: Mode): string {
-  const text = mode.instructions.replace(/\r\n?/g, '\n').replace(/^\s*# .*\n+/, '');
-  return asLines([text.trim() || mode.description.trim(), toolsOfMode(mode)]);
+function modeText({ instructions, description }: Mode): string {
+  const text = instructions.replace(/\r\n?/g, '\n').replace(/^\s*# .*\n+/, '');
+  return text.trim() || description.trim();
 }

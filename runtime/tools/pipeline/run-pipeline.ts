@@ -139,7 +139,7 @@ function withLacked({ name, tool, args, context }: ToolCall, result: ToolCallRes
   if (context.deviceId || name === 'tools.call') return result;
   const { byOutsiders, letters } = rulesOfShown(tool ? showsOf(tool, asObject(args)) : 'theirs');
   if (!result.isError && (byOutsiders || letters)) return result;
-  return withLine(result, lackedTools(resultContentText(result), name, context));
+  return withLine(result, lackedTools(resultContentText(result), context, name));
 }
 
 function splitAddedArguments({ remote, waitFor }: ToolDefinition, given: JsonObject) {
