@@ -183,7 +183,9 @@ function undoItem(task: Task): RecordItem | false {
     canUndo(task, Date.now(), seesAsColleague(task) ? humanId : undefined) &&
     offerChange(task, 'tasks.undo', {
       label: isRequest(task) ? 'Take the permission back' : 'Undo last change',
-      description: isRequest(task) ? 'Agents ask again, unless another yes allows it. What was done by it stays.' : undefined,
+      description: isRequest(task)
+        ? 'Agents ask again, unless another yes allows it. What was done by it stays.'
+        : undefined,
       onSelect: () => undoTask(task),
     })
   );
