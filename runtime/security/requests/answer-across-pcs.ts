@@ -3,14 +3,12 @@ import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import { asObject, asText } from '../../../common/json.ts';
 import type { Ok } from '../../../common/methods/method.ts';
 import { type RequestChoice, requestChoices } from '../../../common/records/security-request.ts';
-import { cutText } from '../../../common/text/cut-text.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { callingPersonId } from '../../visibility/caller.ts';
 
 const timeoutMs = 15_000;
 const maxIdLength = 100;
-const maxSaid = 2000;
 
 export interface Said {
   choice: RequestChoice;
@@ -54,6 +52,6 @@ export function answerFromPeer(
   if (typeof id !== 'string' || !id || id.length > maxIdLength || !choice) {
     throwBadRequest('An answer names its request and one of its options.');
   }
-  security.answer(id, choice, { by: asText(by) || undefined, said: cutText(asText(said), maxSaid) });
+  security.answer(id, choice, { by: asText(by) || undefined, said: asText(said) });
   return { ok: true };
 }

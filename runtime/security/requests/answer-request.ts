@@ -12,7 +12,7 @@ import {
 import { type CallerScope, isOwnWindowOrDevice } from '../../../common/rpc.ts';
 import type { GateCapability, SecuritySettings } from '../../../common/security/security-settings.ts';
 import { securitySettings } from '../../../common/settings/section-readers.ts';
-import { capitalized } from '../../../common/text/cut-text.ts';
+import { capitalized, cutText } from '../../../common/text/cut-text.ts';
 import { joined } from '../../../common/text/wording.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
@@ -31,6 +31,8 @@ import type { JudgedNeed, PendingRequests, SecurityRequest } from './pending-req
 import { closeRequestTodo } from './request-todo.ts';
 import { noteAddressMet, noteSiteMet } from './sites-met.ts';
 import { postAllowedLine, postBlockedLine, wakeAsker } from './tell-outcome.ts';
+
+const maxSaid = 2000;
 
 type Needs = Pick<
   Services,
@@ -69,7 +71,7 @@ export function answerRequest(
     // Together, or a crash would leave a request answered whose agent never hears of it.
     services.db.tx(() => {
       request.whyEnded = whyNot;
-      request.said = said && services.security.redact(said);
+      request.said = said && cutText(services.security.redact(said), maxSaid);
       const waited = pending.settle(id, choice)?.waited;
       const names = gateNames(services);
       const crowd = crowdOf(services, request);
