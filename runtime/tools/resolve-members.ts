@@ -8,6 +8,7 @@ import { isPlainObject, type JsonObject } from '../../common/json.ts';
 import { meantBy, severalText } from '../../common/named.ts';
 import type { Agent } from '../../common/records/agent.ts';
 import type { Person } from '../../common/records/person.ts';
+import { archivedText } from '../org/chats/member-checks.ts';
 import { agentsFor, peopleFor, readerOfTurn } from '../visibility/company-lists.ts';
 import { isPrivateSpace } from '../visibility/private-space.ts';
 import { ownerReads } from '../visibility/readers.ts';
@@ -115,8 +116,8 @@ export function isAgentMemberId(id: string): boolean {
 export function spacesCheck({ services }: NamingContext, current: readonly string[], added: readonly string[]) {
   const all = [...current, ...added];
   const agents = all.flatMap((id) => services.agents.get(id) ?? []);
-  const gone = agents.find(({ id, archivedAt }) => archivedAt !== undefined && added.includes(id));
-  if (gone) return `${gone.name} is archived and would read nothing there.`;
+  const archived = archivedText(services, added);
+  if (archived) return archived;
   for (const colleague of all.filter(isPersonId).flatMap((id) => services.people.get(id) ?? [])) {
     const hasSpace = spacesOfPerson(services.db, colleague);
     const outside = agents.find(

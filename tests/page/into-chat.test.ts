@@ -8,6 +8,11 @@ test('whoever starts a chat with the mouse goes on writing in it', async () => {
   await page.getByRole('button', { name: 'New chat' }).click();
   const picker = page.getByRole('dialog', { name: 'New chat' });
   await picker.getByRole('button', { name: /^Ann/ }).click();
+  const { id } = await runtime.call('agents.create', { name: 'Bob', role: 'Printer' });
+  await picker.getByRole('button', { name: /^Bob/ }).click();
+  await picker.getByText('Ann, Bob').waitFor();
+  await runtime.call('agents.archive', { id });
+  await picker.getByText('Ann, Bob').waitFor({ state: 'detached' });
   await picker.getByLabel('Topic (optional)').fill('Orders');
   await picker.getByRole('button', { name: 'Start chat' }).click();
   await picker.waitFor({ state: 'detached' });

@@ -246,6 +246,17 @@ test.each(screens)('a task is typed, moved, given away, answered, finished and u
   expect((await runtime.call('tasks.get', { id })).status).toBe('open');
 });
 
+test('a found task of an agent says who has it', async () => {
+  const runtime = await launchSetUpRuntime();
+  const { id } = await runtime.call('agents.create', { name: 'Lena', instructions: 'Count.' });
+  await runtime.call('agents.update', { id, patch: { status: 'paused' } });
+  await runtime.call('tasks.create', { title: 'Count the cups', to: id });
+  const { page, view } = await openTasks(runtime, mouse.screen);
+  await view.button('Search tasks').click();
+  await page.keyboard.type('cups');
+  await view.section('Found').getByText('Lena', { exact: true }).waitFor();
+});
+
 test('by keys alone: add, set the time, tick a checklist, finish, undo, pick a day, search, delete', async () => {
   const runtime = await launchSetUpRuntime();
   const quest = await runtime.call('tasks.create', {
@@ -349,6 +360,12 @@ test.each(screens)('what loads says so, and what fails loses nothing: $name', as
   await view.looksRight();
   refuse();
   await view.standsIn('Pay the rent', 'Yours');
+
+  refuse('tasks.list');
+  await page.getByTitle(/choose a day$/).click();
+  await page.getByRole('dialog').getByRole('button', { name: 'Previous month' }).click();
+  await page.getByRole('dialog').getByRole('button', { name: /\b15 / }).click();
+  await page.getByText('The disk is full.').waitFor();
 });
 
 test('a reply that is being typed outlasts a change of its card', async () => {

@@ -71,6 +71,11 @@ test('dragging changes a reporting line, but never into a circle; folds are reme
   await expect.poll(async () => (await stored(tom)).managerId).toBe(scout);
   await row('You').dragTo(row('Vera'));
   await expect.poll(async () => (await stored(vera)).managerId).toBeUndefined();
+  await page
+    .locator('.status-note', { hasText: 'Vera reports to You now' })
+    .getByRole('button', { name: 'Undo' })
+    .click();
+  await expect.poll(async () => (await stored(vera)).managerId).toBe(scout);
 
   await goTo('');
   await page.reload();

@@ -4,6 +4,8 @@ import { humanId } from '../../../common/ids.ts';
 import { toldApart } from '../../../common/named.ts';
 import type { Agent } from '../../../common/records/agent.ts';
 import type { DeviceView } from '../../../common/records/device.ts';
+import type { Task } from '../../../common/records/task.ts';
+import { assigneeOf } from '../../../common/tasks/task-state.ts';
 import { dayAndTime } from '../../../common/time/format-time.ts';
 import { resolveZone } from '../../../common/time/zone.ts';
 import { activeMembers } from './chats/chat-members.ts';
@@ -25,6 +27,15 @@ export function chatNames(chats: readonly Chat[]): Map<string, string> {
 
 export function agentNames(agents: readonly Agent[]): Map<string, string> {
   return byId(agents, toldApart(agents, nameOf, [({ role }) => role, ({ createdAt }) => `since ${timeOf(createdAt)}`]));
+}
+
+export function taskNames(tasks: readonly Task[]): Map<string, string> {
+  const holder = (task: Task) => (task.assigneeKind === 'team' ? 'Team' : authorName(assigneeOf(task)));
+  const since = ({ createdAt }: Task) => `since ${timeOf(createdAt)}`;
+  return byId(
+    tasks,
+    toldApart(tasks, ({ title }) => title, [holder, since]),
+  );
 }
 
 /** Also of phones and browsers. */

@@ -79,7 +79,7 @@ export function editedInstructions(changes: AgentChanges): string | undefined {
 function checkNewName({ agents }: Services, agent: Agent, value: unknown): string {
   const name = checkName(value);
   if (nameKey(name) !== nameKey(agent.name) && agents.nameTaken(name, agent.id)) {
-    throw new OstrelError('conflict', 'Choose a different agent name.');
+    throw new OstrelError('conflict', `"${name}" is taken. Choose a different agent name.`);
   }
   return name;
 }

@@ -78,7 +78,7 @@ test('an agent goes by no name of a person, also where the app picks it', async 
   const given = ['ann', 'Mara  Jonas', 'CEO', 'You', 'Team', 'Person'];
   expect(given.map((name) => hire(name).name)).toEqual(given.map((name) => `${name.replace('  ', ' ')} 2`));
   const ben = hire('Ben').id;
-  expect(() => agents.update(ben, { name: 'Ann' })).toThrow('Choose a different agent name.');
+  expect(() => agents.update(ben, { name: 'Ann' })).toThrow('"Ann" is taken. Choose a different agent name.');
   settings.update({ profile: { name: 'Ben' } });
   expect(agents.get(ben)?.name).toBe('Ben 2');
 });

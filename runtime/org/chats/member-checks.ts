@@ -7,6 +7,17 @@ export function requireAgent(services: Pick<Services, 'agents'>, agentId: string
   return services.agents.get(agentId) ?? throwNotFound('Agent', { agentId });
 }
 
+/** Why these cannot join a chat. Whoever is archived while in one stays in it. */
+export function archivedText({ agents }: Pick<Services, 'agents'>, joining: readonly string[]): string | undefined {
+  const gone = joining.map((id) => agents.get(id)).find((agent) => agent?.archivedAt !== undefined);
+  return gone && `${gone.name} is archived and would read nothing there.`;
+}
+
+export function refuseArchivedAgents(services: Pick<Services, 'agents'>, joining: readonly string[]): void {
+  const text = archivedText(services, joining);
+  if (text) throw new OstrelError('conflict', text);
+}
+
 /** Also on a member's PC, which has no records of the people of the company. */
 export function isInCompany({ db, people }: Pick<Services, 'db' | 'people'>, personId: string): boolean {
   return isActivePerson(db, personId) || people.colleagues().some(({ id }) => id === personId);

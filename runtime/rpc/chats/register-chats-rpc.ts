@@ -17,6 +17,7 @@ import { callingAgentId, isAgentOrScript, isScript } from '../../../common/rpc.t
 import { changeChatNotes, chatNotes } from '../../org/chats/chat-notes.ts';
 import { directChatIdOf, openDirectChat } from '../../org/chats/direct/open-direct-chat.ts';
 import { exportChats } from '../../org/chats/export/export-chats.ts';
+import { refuseArchivedAgents } from '../../org/chats/member-checks.ts';
 import { removeInSteps } from '../../org/chats/remove-in-steps.ts';
 import { unreadTaskRooms } from '../../org/chats/stores/unread-rooms.ts';
 import { setChatParent } from '../../org/chats/sub-chats.ts';
@@ -48,6 +49,7 @@ const createChat: Handler<'chats.create'> = (params, context) => {
   const who = colleague
     ? colleaguesChatMembers(services, colleague, [...agentIds, ...people])
     : { agentIds, ...peopleWith(createdBy, people), spaceId: params.spaceId };
+  refuseArchivedAgents(services, who.agentIds);
   const { title, room, firstMessage: body = '' } = params;
   const settings = room ? { room } : {};
 
@@ -172,6 +174,7 @@ export const changeMembers: Handler<'chats.members'> = (params, context) => {
   const { colleague } = chatCallerOf(context);
   if (colleague) return changeMembersAsColleague(context.services, colleague, params);
   const { id, add, remove, lead } = params;
+  refuseArchivedAgents(context.services, add ?? []);
   return context.services.chats.setMembers(id, { add, remove, lead: lead ?? undefined }, personOfCall(context));
 };
 
@@ -290,6 +293,7 @@ function changeMembersAsColleague(services: Services, colleague: Person, params:
   const onlyLeaves = remove.length === 1 && remove[0] === colleague.id && add.length === 0 && lead === undefined;
   if (!onlyLeaves) checkMayChange(services, colleague, chat, remove);
   const { agentIds, people, owner } = classifyMembers(services, colleague, add);
+  refuseArchivedAgents(services, agentIds);
   if (lead) requireAgentInSpaces(services, colleague, lead);
 
   const changes = { add: [...agentIds, ...people, ...(owner ? [humanId] : [])], remove, lead: lead ?? undefined };

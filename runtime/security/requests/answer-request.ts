@@ -16,6 +16,7 @@ import { capitalized, cutText } from '../../../common/text/cut-text.ts';
 import { joined } from '../../../common/text/wording.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
+import { callingDeviceId, callingPersonId } from '../../visibility/caller.ts';
 import { asCrowd } from '../../visibility/colleague-ids.ts';
 import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
 import { personName } from '../../visibility/member-names.ts';
@@ -72,8 +73,9 @@ export function answerRequest(
     services.db.tx(() => {
       request.whyEnded = whyNot;
       request.said = said && cutText(services.security.redact(said), maxSaid);
+      request.answeredBy = answerer(services);
       const waited = pending.settle(id, choice)?.waited;
-      const names = gateNames(services);
+      const names = gateNames(services, request.answeredBy);
       const crowd = crowdOf(services, request);
       const logins = needs.flatMap(({ step }) => step?.login ?? []);
       const free = choice === 'free' ? toolsOf(request) : [];
@@ -97,6 +99,11 @@ export function answerRequest(
     });
   });
   return request;
+}
+
+function answerer({ pcs }: Pick<Services, 'pcs'>): string {
+  const device = pcs.store.get(callingDeviceId() ?? '');
+  return callingPersonId() ?? (device && pcs.whoAt(device)) ?? pcs.person();
 }
 
 /** Alike for two answers that open the same. */
@@ -141,7 +148,10 @@ function endQuestions(
 
 /** Lets go of the requests that the settings allow now, with one wake for each agent, chat and task. */
 export function releaseOpened(
-  services: Pick<Services, 'log' | 'db' | 'settings' | 'pcs' | 'security' | 'wakes' | 'runs' | 'tasks'>,
+  services: Pick<
+    Services,
+    'log' | 'db' | 'settings' | 'pcs' | 'security' | 'agents' | 'people' | 'wakes' | 'runs' | 'tasks'
+  >,
   pending: PendingRequests,
 ): void {
   const { security, db } = services;

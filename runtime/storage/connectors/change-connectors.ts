@@ -82,9 +82,9 @@ function withAdded(entries: Entries, connectors: Connector[], added: SentConnect
   }
   const names = new Set([...entries.map(([name]) => name), ...connectors.map(({ name }) => name)]);
   for (const { name, entry } of added) {
-    if (!name.trim() || name.length > maxAppName || names.has(name) || !isPlainObject(entry)) {
-      throwBadRequest('Connector names must be unique and entries valid.');
-    }
+    if (names.has(name)) throwBadRequest(`An app called "${name}" is there already. Choose another name.`);
+    if (!name.trim() || name.length > maxAppName || !isPlainObject(entry))
+      throwBadRequest(`An app needs a name of at most ${maxAppName} characters, and an entry of its own.`);
     if (/^(0|[1-9]\d{0,9})$/.test(name) && Number(name) <= greatestIndex) {
       conflict('Integer connector names change object order; rename them on the PC first.');
     }

@@ -160,8 +160,8 @@ describe('changing', () => {
   });
 
   test.each<[string, ConnectorChange]>([
-    ['must be unique', add(server, 'Tasks')],
-    ['must be unique', add(server, ' ')],
+    ['"Tasks" is there already', add(server, 'Tasks')],
+    ['needs a name', add(server, ' ')],
     ['Integer connector names', add(server, '7')],
     ['would change another app id', add(server, 'mail')],
     ['unsupported fields', add({ ...server, tools: {} })],

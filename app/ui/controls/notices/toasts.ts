@@ -28,6 +28,8 @@ interface Toast extends NoticePlace {
 
 const usualMs = 5000;
 const errorMs = 10_000;
+/** For a toast that offers to take something back. */
+export const undoMs = 10_000;
 
 export const toastList = signal<Toast[]>([]);
 let lastId = 0;

@@ -1,6 +1,9 @@
 import { expect, test } from 'vitest';
 import type { ChatSummary } from '../../../../common/records/conversation.ts';
+import { chatsById } from '../../data/chats/chat-store.ts';
+import { updateDraft } from '../../data/drafts/drafts.ts';
 import { buildChatTree } from './chat-tree.ts';
+import { chatSections } from './listed-chats.ts';
 
 const managers = { boss: undefined, lead: 'boss', worker: 'lead', ping: 'pong', pong: 'ping' };
 const agents = new Map(Object.entries(managers).map(([id, managerId]) => [id, { managerId }]));
@@ -24,4 +27,13 @@ test.each([
 ])('the tree: %s', (_, chats, rows) => {
   const nodes = buildChatTree(chats, agents);
   expect(nodes.map(({ chat, children }) => [chat, ...children].map(({ id }) => id).join(' '))).toEqual(rows);
+});
+
+test('an old chat is not folded away while a line in it is half written', () => {
+  const members = [{ memberId: 'human', kind: 'human' }] as ChatSummary['members'];
+  const chats = [chat('written', { members }), chat('read', { members })];
+  chatsById.replace(new Map(chats.map((one) => [one.id, one])));
+  updateDraft('written', { text: 'Could you' });
+  const { recent, older } = chatSections(chats, Date.now());
+  expect([recent, older].map((part) => part.map(({ id }) => id))).toEqual([['written'], ['read']]);
 });

@@ -3,6 +3,8 @@ import { chatGroup, isRecentChat, sortChats } from '../../../../common/chats/cha
 import type { Chat } from '../../data/chats/chat-store.ts';
 import { chatList, chatsById } from '../../data/chats/chat-store.ts';
 import { chatTitle } from '../../data/chats/chat-title.ts';
+import { hasContent } from '../../data/drafts/draft.ts';
+import { draftOf } from '../../data/drafts/drafts.ts';
 import { liveRuns } from '../../data/organisation.ts';
 import { askingChats } from '../../foundation/page-signals.ts';
 
@@ -19,10 +21,11 @@ export const orderedChats = computed(() => {
 });
 
 /** As one text: a turn's progress then leaves the list alone. */
-const busyChatIds = computed(() =>
-  [...liveRuns.value.flatMap(({ chats = [] }) => chats), ...askingChats.value].join('\n'),
-);
-/** The chats with a running turn, and those in which a question waits for the person. */
+const busyChatIds = computed(() => {
+  const drafted = chatList.value.flatMap(({ id, task }) => (!task && hasContent(draftOf(id)) ? id : []));
+  return [...liveRuns.value.flatMap(({ chats = [] }) => chats), ...askingChats.value, ...drafted].join('\n');
+});
+/** The chats with a running turn, and those in which a question or an unsent line waits for the person. */
 export const busyChats = computed(() => new Set(busyChatIds.value.split('\n')));
 
 export function chatSections(chats: readonly Chat[], now: number): ChatSections {

@@ -85,7 +85,8 @@ function placeItem(chat: Chat) {
 
 async function archiveChat(chat: Chat): Promise<void> {
   const { id } = chat;
-  if (await confirmDialog({ title: 'Archive chat?', body: archiveNote(chat), confirmLabel: 'Archive' }))
+  const title = `Archive the chat “${chatTitle(chat)}”?`;
+  if (await confirmDialog({ title, body: archiveNote(chat), confirmLabel: 'Archive' }))
     await closeAfter(id, () => rpc.call('chats.archive', { id }), 'Could not archive');
 }
 
@@ -93,13 +94,15 @@ async function unarchiveChat({ id }: Chat): Promise<void> {
   await runOrNotify(() => rpc.call('chats.unarchive', { id }), 'Could not unarchive');
 }
 
-async function deleteChat({ id }: Chat): Promise<void> {
+async function deleteChat(chat: Chat): Promise<void> {
+  const { id } = chat;
   const list = () => rpc.call('schedules.list', { conversationId: id, all: true });
   const planned = (canCall('schedules.list') && (await runOrNotify(list, 'Could not read what is planned'))) || [];
   const lines = planned.filter((one) => one.kind === 'message' && scheduleState(one) !== 'ended');
   const note = lines.length > 0 ? `What is scheduled in it is not sent: ${scheduleNames(lines)}.` : undefined;
   const body = 'Its messages are deleted for good. Its files go too, unless something else uses them. Its tasks stay.';
-  if (await confirmDialog({ title: 'Delete chat?', body, note, confirmLabel: 'Delete', danger: true }))
+  const title = `Delete the chat “${chatTitle(chat)}”?`;
+  if (await confirmDialog({ title, body, note, confirmLabel: 'Delete', danger: true }))
     await closeAfter(id, () => rpc.call('chats.delete', { id }), 'Could not delete');
 }
 
@@ -114,13 +117,15 @@ function canLeaveChat(chat: Chat): boolean {
   );
 }
 
-async function leaveChat({ id, ofCompany }: Chat): Promise<void> {
+async function leaveChat(chat: Chat): Promise<void> {
+  const { id, ofCompany } = chat;
   const lost = ofCompany
     ? 'It goes to your archived chats, and nothing new that is said there reaches you.'
     : 'You no longer see this chat or its messages.';
   const body = `${lost} Your earlier messages stay in it.`;
   const leave = () => rpc.call('chats.members', { id, remove: [humanId] }).then(() => removeChat(id));
-  if (await confirmDialog({ title: 'Leave chat?', body, confirmLabel: 'Leave', danger: true }))
+  const title = `Leave the chat “${chatTitle(chat)}”?`;
+  if (await confirmDialog({ title, body, confirmLabel: 'Leave', danger: true }))
     await closeAfter(id, leave, 'Could not leave the chat');
 }
 

@@ -176,13 +176,13 @@ function pausedText(chat: Chat): string | undefined {
   return agent && isAgentPaused(agent) ? waitWords.get()?.pauseText(agent) : undefined;
 }
 
-function liveLine(chat: Chat): string | undefined {
-  const names = chatRunAgents(chat.id).map(authorName);
-  const [name, ...others] = names;
-  if (!name || !rpc.isOpen) return undefined;
-  if (others.length > 0) return `${names.length} at work`;
+export function liveLine(chat: Chat): string | undefined {
+  const [id, ...others] = chatRunAgents(chat.id);
+  if (!id || !rpc.isOpen) return undefined;
+  if (others.length > 0) return `${others.length + 1} at work`;
   const awaited = runsInChat(chat.id).map(awaitedName);
   const waits = awaited.every(Boolean) && `waits for ${awaited[0]}`;
-  if (chatPartner(chat)) return waits || 'working';
-  return `${name} ${waits || 'is working'}`;
+  // Others may work on what came from a chat of two.
+  if (chatPartner(chat)?.memberId === id) return waits || 'working';
+  return `${authorName(id)} ${waits || 'is working'}`;
 }

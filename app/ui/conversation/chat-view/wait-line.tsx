@@ -34,7 +34,8 @@ function restingLine(chat: Chat): string | undefined {
   if (chat.task) return taskSummary(chat.id);
   const agent = allAgentsById.value.get(id ?? '');
   if (agent) return agentLine(agent);
-  const others = activeMembers(chat).filter(({ memberId }) => memberId !== humanId);
+  const isThere = (memberId: string) => allAgentsById.value.get(memberId)?.archivedAt === undefined;
+  const others = activeMembers(chat).filter(({ memberId }) => memberId !== humanId && isThere(memberId));
   return countOf(others.length, others.every(({ kind }) => kind === 'agent') ? 'agent' : 'member');
 }
 

@@ -20,13 +20,16 @@ import './new-chat-picker.css';
 export function NewChatPicker() {
   const [query, setQuery] = useState('');
   const [topic, setTopic] = useState('');
-  const [chosen, setChosen] = useState(newChatRequest.value?.agentIds ?? []);
+  const [picked, setPicked] = useState(newChatRequest.value?.agentIds ?? []);
   const [busy, run] = useBusyAction();
   const candidates = chatCandidates(query);
-  const searchLabel = chatCandidates('').every(({ isAgent }) => isAgent) ? 'Search agents' : 'Search agents and people';
+  const everybody = chatCandidates('');
+  // Somebody may have been archived since.
+  const chosen = picked.filter((id) => everybody.some((one) => one.id === id));
+  const searchLabel = everybody.every(({ isAgent }) => isAgent) ? 'Search agents' : 'Search agents and people';
   const close = () => (newChatRequest.value = null);
   const toggle = (id: string) =>
-    setChosen(chosen.includes(id) ? chosen.filter((other) => other !== id) : [...chosen, id]);
+    setPicked(chosen.includes(id) ? chosen.filter((other) => other !== id) : [...chosen, id]);
   const isReady = chosen.length > 0 && topic.length <= maxChatTitle;
   const content = useRef<HTMLDivElement>(null);
   useEffect(() => content.current?.querySelector('input')?.focus(), []);

@@ -141,7 +141,8 @@ export function clearAndSaveDraft(chatId: string): void {
 
 /** In the form in which the runtime gives them. */
 export function collectDrafts(): Omit<UiState, 'lastConversationId'> {
-  const saved = [...drafts].filter(([id]) => !isLocal(id)).map(([id, entry]) => [id, storedDraft(entry)] as const);
+  const stored = [...drafts].filter(([id]) => !isLocal(id)).map(([id, entry]) => [id, storedDraft(entry)] as const);
+  const saved = stored.filter(([, draft]) => hasContent(draft));
   const filled = <Part extends { length: number }>(part: (draft: SavedDraft) => Part) =>
     Object.fromEntries(saved.filter(([, draft]) => part(draft).length > 0).map(([id, draft]) => [id, part(draft)]));
   return {

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { linePreview } from './line-preview.ts';
+import { sampleLine } from '../../../../tests/support/sample-line.ts';
+import { linePreview, lineSummary } from './line-preview.ts';
 
 test.each([
   ['**bold** _slanted_ ~~gone~~ `code`', 'bold slanted gone code'],
@@ -12,4 +13,11 @@ test.each([
   ['| Item | Cost |\n|---|---:|\n| Rent | 900 |', 'Item Cost Rent 900'],
 ])('%j', (text, preview) => {
   expect(linePreview(text)).toBe(preview);
+});
+
+test.each([
+  ['stopped', {}, 'Stopped'],
+  ['failed', { error: 'The key is refused' }, 'The key is refused'],
+] as const)('an answer that was %s before its first word shows so in the list of chats', (state, meta, text) => {
+  expect(lineSummary(sampleLine(1, { body: '', state, meta }), 120)).toBe(text);
 });

@@ -27,8 +27,14 @@ export function linePreview(text: string, length = 140): string {
   return brief(plain, length);
 }
 
-/** A line that is nothing but a block or files is named after those. Its keys are masked, as in its row. */
+/** A line that is nothing but a block or files is named after those, an empty one after its end. Its keys are masked, as in its row. */
 export function lineSummary(line: Line, length: number): string {
   const { masked } = hiddenKeys(line);
-  return linePreview(masked, length) || previewText(masked, line.attachments, length);
+  return linePreview(masked, length) || previewText(masked, line.attachments, length) || brokenOffText(line);
+}
+
+/** Of an answer that did not come to its end; empty for any other line. */
+export function brokenOffText({ state, meta }: Line): string {
+  if (state !== 'failed' && state !== 'stopped') return '';
+  return meta.error || (state === 'failed' ? 'Failed' : 'Stopped');
 }

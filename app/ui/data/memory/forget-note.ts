@@ -3,10 +3,13 @@ import { runOrNotify } from '../../controls/notices/toasts.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 
 /** Asks first. `onForgotten` runs once the note is gone. */
-export async function forgetNote(id: string, onForgotten?: () => unknown): Promise<void> {
+export async function forgetNote(
+  { id, title }: { id: string; title: string },
+  onForgotten?: () => unknown,
+): Promise<void> {
   const sure = await confirmDialog({
     title: 'Forget this memory?',
-    body: 'The note, its older versions and what agents keep of its words are deleted. Chats stay as they are. This cannot be undone.',
+    body: `“${title}”, its older versions and what agents keep of its words are deleted. Chats stay as they are. This cannot be undone.`,
     confirmLabel: 'Forget',
     danger: true,
   });

@@ -13,6 +13,7 @@ import { saysEnough, useMessageSearch } from '../../conversation/message-search/
 import { showMessage } from '../../conversation/show-message.ts';
 import { spaceList } from '../../data/lists.ts';
 import { notePathIn } from '../../data/memory/note-files.ts';
+import { taskNames } from '../../data/namesakes.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { canCall } from '../../foundation/link/session.ts';
 import { openFileTab } from '../../pane/contents/open-tabs.ts';
@@ -26,7 +27,7 @@ import type { PaletteEntry } from './rank-entries.ts';
 export function useFoundContent(query: string): FoundEntries {
   const searched = saysEnough(query) ? query : undefined;
   const found = useFoundTasks(canCall('tasks.get') ? searched : undefined);
-  const { items: hits = [], waiting, showMore } = useMessageSearch(canCall('chats.search') ? searched : undefined);
+  const said = useMessageSearch(canCall('chats.search') ? searched : undefined);
   const notes = useFoundNotes(searched);
   const [wish, setWish] = useState({ query, count: foundAtOnce });
   const count = wish.query === query ? wish.count : foundAtOnce;
@@ -35,17 +36,18 @@ export function useFoundContent(query: string): FoundEntries {
     if (found.tasks.length < count + foundAtOnce) void found.showMore?.();
   }
   const hasMoreTasks = found.tasks.length > count || found.showMore !== undefined;
+  const names = taskNames(found.tasks.filter(isOpenTask));
   const tasks = found.tasks.slice(0, count).map(
     (task): PaletteEntry => ({
       id: `t:${task.id}`,
       group: 'Tasks',
-      label: task.title,
+      label: names.get(task.id) ?? task.title,
       hint: isOpenTask(task) ? undefined : endOf(task),
       icon: 'check-circle',
       run: () => openTask(task.id),
     }),
   );
-  const messages = hits.map(
+  const messages = (said.items ?? []).map(
     (hit): PaletteEntry => ({
       id: `m:${hit.message.id}`,
       group: 'Messages',
@@ -58,9 +60,10 @@ export function useFoundContent(query: string): FoundEntries {
   const entries = [
     ...withMore(tasks, hasMoreTasks ? showMoreTasks : undefined),
     ...notes.entries,
-    ...withMore(messages, showMore),
+    ...withMore(messages, said.showMore),
   ];
-  return { entries, waiting: waiting || found.waiting || notes.waiting };
+  const waiting = said.waiting || found.waiting || notes.waiting;
+  return { entries, waiting, error: said.error ?? found.error ?? notes.error };
 }
 
 /** Over the years many are called alike. */
@@ -87,7 +90,7 @@ function useFoundNotes(query: string | undefined): FoundEntries {
       run: () => openNote(id),
     };
   });
-  return { entries: withMore(entries, showMore), waiting: text !== undefined && !items && !error };
+  return { entries: withMore(entries, showMore), waiting: text !== undefined && !items && !error, error };
 }
 
 async function openNote(id: string): Promise<void> {

@@ -9,7 +9,7 @@ import { isOpenTask, teamWord } from '../../../../common/tasks/task-state.ts';
 import { countOf, firstChars } from '../../../../common/text/cut-text.ts';
 import { maxTaskTitle } from '../../../../common/written-limits.ts';
 import { askText, confirmDialog, confirmGiven } from '../../controls/layers/ask.ts';
-import { runOrNotify, showToast } from '../../controls/notices/toasts.ts';
+import { runOrNotify, showToast, undoMs } from '../../controls/notices/toasts.ts';
 import { press } from '../../conversation/outbox/press.ts';
 import { currentChatId } from '../../data/chats/chat-store.ts';
 import { authorName } from '../../data/organisation.ts';
@@ -23,7 +23,6 @@ import { wordsOfTask } from '../task-texts.ts';
 // What the person does to a task: one call each, whose answer goes into the store. A failure is told and gives nothing.
 
 /** So long the person can take a removal back from its notice. */
-const undoMs = 10_000;
 
 /** Nobody reads more of it in a dialog. */
 const maxShown = 4000;
@@ -40,7 +39,7 @@ export function takeTask(
     // It waits for a link, and shows as it will be.
     if (!task) return undefined;
     putTask(task);
-    if (toast) showToast({ title: toast }, 3000);
+    if (toast) showToast({ title: toast, body: task.title }, 3000);
     return task;
   }, failureTitle);
 }
@@ -85,7 +84,7 @@ export async function giveTask(task: Task, to: string, toast?: string) {
 }
 
 export function sendToTeam(task: Task) {
-  return giveTask(task, teamWord, 'Given on – Tamsel picked its owner');
+  return giveTask(task, teamWord, 'Given on – Tamsel picks its owner');
 }
 
 /** The last change of the task as it is given, and none that somebody has made since. */
@@ -122,8 +121,8 @@ export async function closeTask(task: Task, status: 'done' | 'dropped'): Promise
   );
 }
 
-export async function deleteTask({ id, kind }: Task): Promise<void> {
-  const body = kind === 'quest' ? 'The task and its parts are removed.' : 'The task is removed.';
+export async function deleteTask({ id, kind, title }: Task): Promise<void> {
+  const body = `“${title}” ${kind === 'quest' ? 'and its parts are' : 'is'} removed.`;
   if (!(await confirmDialog({ title: 'Delete this task?', body, confirmLabel: 'Delete', danger: true }))) return;
   await takeAway(id, () => rpc.call('tasks.delete', { id }), 'Could not delete');
 }

@@ -1,14 +1,21 @@
 import { humanId } from '../../../../common/ids.ts';
 import { isRequest } from '../../../../common/records/is-request.ts';
 import type { Task } from '../../../../common/records/task.ts';
-import { canUndo } from '../../../../common/tasks/changes.ts';
+import type { TaskChange, TrackedValues } from '../../../../common/records/task-ledger.ts';
+import { canUndo, changeToUndo } from '../../../../common/tasks/changes.ts';
 import { isOpenTask, isPaused } from '../../../../common/tasks/task-state.ts';
 import { type RepeatPreset, repeatPresets, simplePreset, todoRepeats } from '../../../../common/tasks/todo-repeat.ts';
+import { capitalized } from '../../../../common/text/cut-text.ts';
+import { presentTexts } from '../../../../common/text/present-texts.ts';
 import { sectionOf } from '../../controls/menus/menu-sections.ts';
+import { openFollowingMenu } from '../../controls/menus/open-following-menu.ts';
+import { shortTime } from '../../controls/time-texts.ts';
 import { press } from '../../conversation/outbox/press.ts';
 import { showMessage } from '../../conversation/show-message.ts';
 import { chatsById } from '../../data/chats/chat-store.ts';
 import { offer, type RecordItem, type RecordMenu } from '../../data/may-change.ts';
+import { taskNames } from '../../data/namesakes.ts';
+import { authorName } from '../../data/organisation.ts';
 import { seesAsColleague } from '../../data/owned.ts';
 import { settingsValue } from '../../data/settings.ts';
 import { snoozePresets } from '../../data/tasks/snooze.ts';
@@ -48,7 +55,7 @@ const showAsChoices = {
   form: 'Text',
   review: 'Review',
 };
-const maxPartOfOptions = 8;
+const partOfShown = 8;
 
 export function taskMenu(task: Task): RecordMenu {
   return isPersonTask(task) && task.kind !== 'quest' ? todoMenu(task) : taskActionsMenu(task);
@@ -160,7 +167,7 @@ function showAsItems(task: Task) {
   );
 }
 
-/** The open quests that changed last. */
+/** The open quests, those that changed last first. */
 function partOfOptions(task: Task) {
   const moveTo = (parentId: string | null, label: string) =>
     offer(task, 'tasks.update parent_id', {
@@ -171,24 +178,68 @@ function partOfOptions(task: Task) {
     .peek()
     .filter((quest) => quest.kind === 'quest' && isOpenTask(quest) && quest.id !== task.parentId)
     .filter(({ ofCompany }) => ofCompany === task.ofCompany)
-    .sort((a, b) => b.updatedAt - a.updatedAt)
-    .slice(0, maxPartOfOptions);
+    .sort((a, b) => b.updatedAt - a.updatedAt);
+  const items = [...taskNames(quests)].map(([id, name]) => moveTo(id, name));
+  const rest = items.splice(partOfShown);
+  const showRest = () => openFollowingMenu([{ title: 'Make it a part of', ...sectionOf(rest) }]);
   const out = `Out of ${taskRecords.peek(task.parentId ?? '')?.title ?? 'its task'}`;
-  return [...quests.map(({ id, title }) => moveTo(id, title)), task.parentId !== undefined && moveTo(null, out)];
+  return [
+    ...items,
+    rest.length > 0 && offer(task, 'tasks.update parent_id', { label: 'Another task…', onSelect: showRest }),
+    task.parentId !== undefined && moveTo(null, out),
+  ];
 }
 
 /** Colleagues take back only what they did. */
 function undoItem(task: Task): RecordItem | false {
+  const by = seesAsColleague(task) ? humanId : undefined;
+  const change = changeToUndo(task, Date.now(), { by });
   return (
-    canUndo(task, Date.now(), seesAsColleague(task) ? humanId : undefined) &&
+    canUndo(task, Date.now(), by) &&
     offerChange(task, 'tasks.undo', {
       label: isRequest(task) ? 'Take the permission back' : 'Undo last change',
       description: isRequest(task)
         ? 'Agents ask again, unless another yes allows it. What was done by it stays.'
-        : undefined,
+        : change && changeText(change),
       onSelect: () => undoTask(task),
     })
   );
+}
+
+/** What a change was about; nothing for what goes along with something else. */
+const changed = {
+  title: 'name',
+  notes: 'notes',
+  status: 'state',
+  at: 'time',
+  minutes: 'length',
+  priority: 'importance',
+  private: '“Only me”',
+  assigneeKind: 'who has it',
+  assigneeId: 'who has it',
+  parentId: 'what it is a part of',
+  kind: 'kind',
+  dependsOn: 'what it waits for',
+  waitingOn: 'what it waits for',
+  doneWhen: 'when it is done',
+  widget: 'how it is answered',
+  plan: 'steps',
+  checklist: 'checklist',
+  result: undefined,
+  completedAt: undefined,
+  doneCount: undefined,
+  typed: undefined,
+  notedBy: undefined,
+  givers: undefined,
+  assignedBy: undefined,
+} satisfies Record<keyof TrackedValues, string | undefined>;
+
+/** "Time, name · Ben · 10:31" */
+function changeText({ after, by, at }: TaskChange): string {
+  // A new name goes into the question, too.
+  const names = Object.keys(after).filter((name) => name !== 'widget' || !('title' in after));
+  const about = new Set(Object.entries(changed).flatMap(([name, words]) => (names.includes(name) && words) || []));
+  return presentTexts([capitalized([...about].join(', ')), authorName(by), shortTime(at)]).join(' · ');
 }
 
 function openInChatItem(task: Task): RecordItem | false {

@@ -1,6 +1,7 @@
 import { successorOf } from '../../../../common/org/stand-ins.ts';
 import type { Agent } from '../../../../common/records/agent.ts';
 import type { Schedule } from '../../../../common/records/schedule.ts';
+import { holderOf, isOpenTask } from '../../../../common/tasks/task-state.ts';
 import { presentTexts } from '../../../../common/text/present-texts.ts';
 import { confirmDialog, confirmWithChecks } from '../../controls/layers/ask.ts';
 import { runOrNotify, showToast } from '../../controls/notices/toasts.ts';
@@ -8,6 +9,7 @@ import { scheduleNames, scheduleState } from '../../conversation/schedules/sched
 import { saveStoredFile } from '../../data/files/save-stored-file.ts';
 import { activeAgentList, agentList, allAgentsById } from '../../data/organisation.ts';
 import { upsertInList } from '../../data/record-lists.ts';
+import { taskRecords } from '../../data/tasks/task-store.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { canCall } from '../../foundation/link/session.ts';
 import { isPcWindow } from '../../foundation/platform.ts';
@@ -71,7 +73,7 @@ export async function restoreAgent({ id }: Agent): Promise<void> {
   await runOrNotify(() => rpc.call('agents.restore', { id }).then(putAgent), 'Could not restore');
 }
 
-/** What becomes of what an agent has planned, once it is archived. Nothing when it has planned nothing. */
+/** What becomes of an agent's open work, and of what it has planned, once it is archived. */
 function archivingText(agent: Agent, planned: readonly Schedule[], team: readonly Agent[]): string | undefined {
   const coming = planned.filter((schedule) => schedule.ownerId === agent.id && scheduleState(schedule) !== 'ended');
   const [notes, lines] = (['reminder', 'message'] as const).map((of) => coming.filter(({ kind }) => kind === of));
@@ -82,7 +84,10 @@ function archivingText(agent: Agent, planned: readonly Schedule[], team: readonl
   const taken = successor
     ? `${successor.name} takes over its tasks, with its routines and reminders:`
     : 'Nobody can take over its routines and reminders, so they rest until you restore it:';
+  const holdsWork = taskRecords.list.peek().some((task) => isOpenTask(task) && holderOf(task) === agent.id);
   const texts = [
+    holdsWork && !successor && 'Its open tasks wait for you.',
+    holdsWork && successor && !notes?.length && `${successor.name} takes over its open tasks.`,
     notes?.length ? `${taken} ${scheduleNames(notes)}.` : '',
     lines?.length ? `Until you restore it, it does not send: ${scheduleNames(lines)}.` : '',
   ];

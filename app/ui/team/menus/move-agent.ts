@@ -1,7 +1,9 @@
+import { humanId } from '../../../../common/ids.ts';
 import type { Agent } from '../../../../common/records/agent.ts';
 import { askChoice } from '../../controls/layers/ask.ts';
-import { runOrNotify, showToast } from '../../controls/notices/toasts.ts';
+import { runOrNotify, showToast, undoMs } from '../../controls/notices/toasts.ts';
 import { ownAgentList } from '../../data/company-pcs.ts';
+import { allAgentsById, authorName } from '../../data/organisation.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { goTo } from '../../foundation/routes/router.ts';
 import { teamMembers, visiblePeople } from '../team-lists.ts';
@@ -10,11 +12,16 @@ import type { ReportsToDrop } from '../tree/reports-to-drop.ts';
 import { reportsToDrop } from '../tree/reports-to-drop.ts';
 import { putAgent } from './change-agent.ts';
 
+/** Its row may be out of sight then, in a folded branch. */
 export async function moveAgent({ agentId: id, managerId }: ReportsToDrop): Promise<void> {
-  await runOrNotify(
+  const before = allAgentsById.peek().get(id)?.managerId ?? null;
+  const moved = await runOrNotify(
     () => rpc.call('agents.update', { id, patch: { managerId } }).then(putAgent),
     'Could not change who it reports to',
   );
+  if (!moved) return;
+  const undo = { label: 'Undo', run: () => moveAgent({ agentId: id, managerId: before }) };
+  showToast({ title: `${moved.name} reports to ${authorName(managerId ?? humanId)} now`, action: undo }, undoMs);
 }
 
 /** What dragging does, for keys and fingers: it offers every row that the agent could be dropped on. */

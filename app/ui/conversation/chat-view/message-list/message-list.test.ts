@@ -1,12 +1,16 @@
 import { expect, onTestFinished, test } from 'vitest';
+import type { Agent } from '../../../../../common/records/agent.ts';
 import type { Member } from '../../../../../common/records/conversation.ts';
 import type { SessionInfo } from '../../../../../common/records/session-info.ts';
+import type { SystemInfo } from '../../../../../common/records/system-info.ts';
 import { dayMs } from '../../../../../common/time/durations.ts';
 import { sampleLine } from '../../../../../tests/support/sample-line.ts';
 import type { Line } from '../../../data/lines/line.ts';
+import { systemInfo } from '../../../data/load/store-state.ts';
+import { agentList } from '../../../data/organisation.ts';
 import { session } from '../../../foundation/link/session.ts';
 import { LineWindow } from './line-window.ts';
-import { receiptState } from './message-row/message-foot.tsx';
+import { livesOnThisPc, receiptState } from './message-row/message-foot.tsx';
 import { statusText } from './status/status-texts.ts';
 import { timelineItems } from './timeline-items.ts';
 import { unreadDivider } from './unread-divider.ts';
@@ -63,6 +67,14 @@ test.each([
     (memberId) => ({ memberId, readSeq: memberId === 'slow' ? 4 : 5 }) as Member,
   );
   expect(receiptState(own(5, { mentions }), members, (id) => id !== 'far')).toBe(state);
+});
+
+test('a line that an agent has read is still seen when that agent is archived', () => {
+  systemInfo.value = { deviceId: 'here' } as unknown as SystemInfo;
+  agentList.value = [{ id: 'reader', archivedAt: 1 }] as Agent[];
+  onTestFinished(() => void ([systemInfo.value, agentList.value] = [null, []]));
+  const members = ['human', 'reader'].map((memberId) => ({ memberId, readSeq: 5 }) as Member);
+  expect(receiptState(own(5), members, livesOnThisPc)).toBe('seen');
 });
 
 test.each([

@@ -2,6 +2,7 @@ import type { ReadonlySignal } from '@preact/signals';
 import type { ComponentChildren } from 'preact';
 import { useEffect, useLayoutEffect, useMemo, useRef, useState } from 'preact/hooks';
 import { textKind } from '../../../../../common/paths/file-kind.ts';
+import { pathBaseName } from '../../../../../common/paths/pc-path.ts';
 import { byteSizeText } from '../../../../../common/sizes.ts';
 import { Button } from '../../../controls/button.tsx';
 import { classes } from '../../../controls/classes.ts';
@@ -238,7 +239,7 @@ function ForgetNoteButton({ place: { path, device }, disabled, onForgotten }: Fo
   const id = root && noteIdOf(root.path, path);
   if (!id) return null;
   return (
-    <Button disabled={disabled} onClick={() => forgetNote(id, onForgotten)}>
+    <Button disabled={disabled} onClick={() => forgetNote({ id, title: pathBaseName(path) }, onForgotten)}>
       Forget
     </Button>
   );

@@ -157,6 +157,6 @@ function noteMenu(entry: KnowledgeItem): MenuSection {
       icon: 'users',
       onSelect: () => runOrNotify(() => rpc.call('knowledge.share', answer), 'Could not save it'),
     },
-    canCall('knowledge.forget') && { label: 'Forget', icon: 'trash', danger: true, onSelect: () => forgetNote(id) },
+    canCall('knowledge.forget') && { label: 'Forget', icon: 'trash', danger: true, onSelect: () => forgetNote(entry) },
   ]);
 }

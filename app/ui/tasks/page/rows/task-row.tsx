@@ -2,7 +2,7 @@ import { humanId } from '../../../../../common/ids.ts';
 import type { JsonObject } from '../../../../../common/json.ts';
 import { isRequest } from '../../../../../common/records/is-request.ts';
 import { askContext, askQuestion } from '../../../../../common/tasks/cards/card-texts.ts';
-import { isOpenTask } from '../../../../../common/tasks/task-state.ts';
+import { holderOf, isOpenTask } from '../../../../../common/tasks/task-state.ts';
 import { Button } from '../../../controls/button.tsx';
 import { classes } from '../../../controls/classes.ts';
 import { useBusyAction } from '../../../controls/hooks/use-busy-action.ts';
@@ -26,8 +26,8 @@ import { questOf } from '../../board/task-parts.ts';
 import { openTask } from '../../open-task.ts';
 import { QuestDot } from '../../quest-dot.tsx';
 import { marksOfTask } from '../../task-fields.tsx';
-import { isAskTodo } from '../../task-rules.ts';
-import { doneText, onlyMeTip, taskTimeText } from '../../task-texts.ts';
+import { isAskTodo, isPersonTask } from '../../task-rules.ts';
+import { ageText, doneText, onlyMeTip, taskTimeText, taskWho } from '../../task-texts.ts';
 import { TodoWidget } from '../../todo/todo-widget.tsx';
 import { AskCard } from '../cards/ask-card.tsx';
 import { isSelected, NewsDot } from './row-marks.tsx';
@@ -110,6 +110,8 @@ function TodoRow({ task, answered }: RowProps) {
               <QuestDot questId={quest.id} /> {quest.title}
             </span>
           )}
+          {!isPersonTask(task) && <span>{taskWho(holderOf(task))}</span>}
+          {!isPersonTask(task) && open && <span>{ageText(task.createdAt, now)}</span>}
           {createdBy !== humanId && <span>from {authorName(createdBy)}</span>}
           {time && <span class={classes(time.late && 'toned tone-error')}>{time.text}</span>}
           {task.private && <span title={onlyMeTip}>Only me</span>}

@@ -6,6 +6,7 @@ import { Icon } from '../../../../controls/icon.tsx';
 import { Fold } from '../../../../controls/layout/fold.tsx';
 import { chatsById } from '../../../../data/chats/chat-store.ts';
 import type { Line } from '../../../../data/lines/line.ts';
+import { brokenOffText } from '../../../../data/lines/line-preview.ts';
 import { linesOf } from '../../../../data/lines/lines-store.ts';
 import { mayCall } from '../../../../data/may-change.ts';
 import { modelName } from '../../../../data/models.ts';
@@ -22,7 +23,7 @@ export function FailureLine({ message }: { message: Line }) {
   return (
     <div class={`failure-line ${state}`}>
       <Icon name={state === 'failed' ? 'warning-circle' : 'stop-circle'} size={16} />
-      <span>{meta.error || (state === 'failed' ? 'Failed' : 'Stopped')}</span>
+      <span>{brokenOffText(message)}</span>
       <RetryButton message={message} />
     </div>
   );

@@ -9,6 +9,7 @@ import { runOrNotify, showToast } from '../../../../../controls/notices/toasts.t
 import { agentMembers } from '../../../../../data/chats/chat-members.ts';
 import { chatsById } from '../../../../../data/chats/chat-store.ts';
 import { isOwnLine, type Line } from '../../../../../data/lines/line.ts';
+import { lineSummary } from '../../../../../data/lines/line-preview.ts';
 import { offer, type RecordMenu } from '../../../../../data/may-change.ts';
 import { rpc } from '../../../../../foundation/link/rpc.ts';
 import { canCall } from '../../../../../foundation/link/session.ts';
@@ -86,13 +87,14 @@ function canRemember(line: Line): boolean {
   return isOwnFinalText(line) && line.body.trim() !== '' && canCall('references.remember');
 }
 
-async function deleteMessage({ id, conversationId }: Line): Promise<void> {
+async function deleteMessage(line: Line): Promise<void> {
+  const { id, conversationId } = line;
   const chat = chatsById.peek(conversationId);
   const told =
     chat && agentMembers(chat).length === 0 ? '' : ' Agents that already read it are told that it was deleted.';
   const confirmed = await confirmDialog({
     title: 'Delete message?',
-    body: `It is removed from this chat.${told}`,
+    body: `“${lineSummary(line, 120)}” is removed from this chat.${told}`,
     confirmLabel: 'Delete',
     danger: true,
   });
