@@ -12,9 +12,11 @@ import {
 import { type CallerScope, isOwnWindowOrDevice } from '../../../common/rpc.ts';
 import type { GateCapability, SecuritySettings } from '../../../common/security/security-settings.ts';
 import { securitySettings } from '../../../common/settings/section-readers.ts';
-import { capitalized } from '../../../common/text/cut-text.ts';
+import { capitalized, cutText } from '../../../common/text/cut-text.ts';
+import { joined } from '../../../common/text/wording.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
+import { callingDeviceId, callingPersonId } from '../../visibility/caller.ts';
 import { asCrowd } from '../../visibility/colleague-ids.ts';
 import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
 import { personName } from '../../visibility/member-names.ts';
@@ -30,6 +32,8 @@ import type { JudgedNeed, PendingRequests, SecurityRequest } from './pending-req
 import { closeRequestTodo } from './request-todo.ts';
 import { noteAddressMet, noteSiteMet } from './sites-met.ts';
 import { postAllowedLine, postBlockedLine, wakeAsker } from './tell-outcome.ts';
+
+const maxSaid = 2000;
 
 type Needs = Pick<
   Services,
@@ -55,7 +59,7 @@ export function answerRequest(
   pending: PendingRequests,
   id: string,
   given: RequestChoice,
-  whyNot?: string,
+  { whyNot, said }: { whyNot?: string; said?: string } = {},
 ): SecurityRequest {
   const request = pending.get(id);
   if (!request) throw new OstrelError('not_found', 'This request is no longer waiting.', { details: { id } });
@@ -68,8 +72,10 @@ export function answerRequest(
     // Together, or a crash would leave a request answered whose agent never hears of it.
     services.db.tx(() => {
       request.whyEnded = whyNot;
+      request.said = said && cutText(services.security.redact(said), maxSaid);
+      request.answeredBy = answerer(services);
       const waited = pending.settle(id, choice)?.waited;
-      const names = gateNames(services);
+      const names = gateNames(services, request.answeredBy);
       const crowd = crowdOf(services, request);
       const logins = needs.flatMap(({ step }) => step?.login ?? []);
       const free = choice === 'free' ? toolsOf(request) : [];
@@ -80,7 +86,8 @@ export function answerRequest(
         for (const { step } of needs) noteAddressMet(services, step?.address, request.agentId);
       const isUsed = waited && extentOf(choice)?.isForOne;
       if (choice !== 'decline' && !isUsed && logins.length + free.length < needs.length) pending.grant(request, choice);
-      closeRequestTodo(services, request, choice, whyNot ? capitalized(whyNot) : choiceLabel(request, given));
+      const answer = joined(': ', [choiceLabel(request, given), request.said]);
+      closeRequestTodo(services, request, choice, whyNot ? capitalized(whyNot) : answer);
       if (choice === 'decline')
         postBlockedLine(
           services,
@@ -92,6 +99,11 @@ export function answerRequest(
     });
   });
   return request;
+}
+
+function answerer({ pcs }: Pick<Services, 'pcs'>): string {
+  const device = pcs.store.get(callingDeviceId() ?? '');
+  return callingPersonId() ?? (device && pcs.whoAt(device)) ?? pcs.person();
 }
 
 /** Alike for two answers that open the same. */
@@ -130,13 +142,16 @@ function endQuestions(
 ): void {
   for (const { id } of requests)
     guarded(services.log, 'a question that has ended stays', () =>
-      answerRequest(services, pending, id, 'decline', reason),
+      answerRequest(services, pending, id, 'decline', { whyNot: reason }),
     );
 }
 
 /** Lets go of the requests that the settings allow now, with one wake for each agent, chat and task. */
 export function releaseOpened(
-  services: Pick<Services, 'log' | 'db' | 'settings' | 'pcs' | 'security' | 'wakes' | 'runs' | 'tasks'>,
+  services: Pick<
+    Services,
+    'log' | 'db' | 'settings' | 'pcs' | 'security' | 'agents' | 'people' | 'wakes' | 'runs' | 'tasks'
+  >,
   pending: PendingRequests,
 ): void {
   const { security, db } = services;

@@ -1,13 +1,9 @@
 import type { RequestPlace } from '../../../../../common/records/security-request.ts';
-import {
-  appKey,
-  type PermissionCategory,
-  type SecuritySettings,
-} from '../../../../../common/security/security-settings.ts';
+import type { ChosenCategory } from '../../../../../common/security/open-places.ts';
+import { appKey } from '../../../../../common/security/security-settings.ts';
 import { urlHost } from '../../../../../common/web-hosts.ts';
 
 export interface ChosenListRule {
-  field: 'readFolders' | 'writeFolders' | 'computerApps' | 'webDomains';
   kind: RequestPlace['kind'];
   label: string;
   placeholder: string;
@@ -25,16 +21,10 @@ const folders = {
   normalize: normalizeFolder,
 } as const;
 
-/** Those whose switch has a choice "chosen". */
-type ChosenCategory = {
-  [Name in PermissionCategory]: 'chosen' extends SecuritySettings[Name] ? Name : never;
-}[PermissionCategory];
-
-export const chosenLists: { [Name in PermissionCategory]?: ChosenListRule } & Record<ChosenCategory, ChosenListRule> = {
-  read: { field: 'readFolders', ...folders },
-  write: { field: 'writeFolders', ...folders },
+export const chosenLists: Readonly<Record<ChosenCategory, ChosenListRule>> = {
+  read: folders,
+  write: folders,
   computer: {
-    field: 'computerApps',
     kind: 'app',
     label: 'App',
     placeholder: 'App, e.g. excel',
@@ -42,7 +32,6 @@ export const chosenLists: { [Name in PermissionCategory]?: ChosenListRule } & Re
     normalize: normalizeApp,
   },
   web: {
-    field: 'webDomains',
     kind: 'site',
     label: 'Site',
     placeholder: 'Site, e.g. shop.example.com',
@@ -71,8 +60,8 @@ export function normalizeSite(typed: string): string | undefined {
   return host.length <= 253 && /^([a-z\d-]+(\.[a-z\d-]+)*|[\da-f:]+)$/.test(host) ? host : undefined;
 }
 
-/** Nothing when the list is full or holds the entry already. */
-export function addToList(list: readonly string[], entry: string): string[] | undefined {
-  const listed = list.some((other) => other.toLowerCase() === entry.toLowerCase());
-  return listed || list.length >= maxListEntries ? undefined : [...list, entry];
+/** The longer list, or why it does not take the entry. */
+export function addToList(list: readonly string[], entry: string): string[] | string {
+  if (list.some((other) => other.toLowerCase() === entry.toLowerCase())) return 'It is in the list already.';
+  return list.length < maxListEntries ? [...list, entry] : `The list is full: it holds ${maxListEntries} entries.`;
 }
