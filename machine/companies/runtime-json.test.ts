@@ -17,6 +17,8 @@ test('neither a copy of a running company’s folder nor one that has ended pass
   writeRuntimeJson(folder, 1234, 'otl_token');
   symlinkSync(folder, link);
   cpSync(folder, copy, { recursive: true });
+  // The program of before, which another company may still run, has no lock.
+  expect(runningCompany(folder)).toBeDefined();
   const lock = holdFile(runtimeLock(folder));
   const here = { port: 1234, pid: process.pid };
   expect([folder, link, copy].map(runningCompany)).toEqual(

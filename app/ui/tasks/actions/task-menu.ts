@@ -199,7 +199,7 @@ function undoItem(task: Task): RecordItem | false {
     offerChange(task, 'tasks.undo', {
       label: isRequest(task) ? 'Take the permission back' : 'Undo last change',
       description: isRequest(task) ? 'Agents ask again. What was done by it stays.' : change && changeText(change),
-      onSelect: () => undoTask(task),
+      onSelect: () => undoTask(task, by),
     })
   );
 }
