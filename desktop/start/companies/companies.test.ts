@@ -1,5 +1,8 @@
 import { existsSync, mkdirSync, readdirSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { basename, join } from 'node:path';
+import { json } from 'node:stream/consumers';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { listCompanies } from '../../../machine/companies/companies.ts';
 import { runtimeLock } from '../../../machine/companies/running-company.ts';
@@ -10,6 +13,7 @@ import { AppCommand } from '../app-command.ts';
 import { CompanyActions } from './company-actions.ts';
 import { startPeers } from './launcher-peers.ts';
 import { markRemoved } from './removal-mark.ts';
+import { stopOtherCompanies } from './stop-others.ts';
 import { type SweepOptions, sweepRemoved } from './sweep-removed.ts';
 
 /** The first company, and two others beside it. */
@@ -75,6 +79,25 @@ test('a linked company that does not start or answer is removed only once its pe
   expect(did).toEqual([]);
   await remove('company-2');
   expect(did).toEqual(['sweep']);
+});
+
+test('the emergency stop also reaches a company that is only just starting, and waits for none that ends', async () => {
+  const { companies } = thisPc();
+  const [starting, ending] = ['studio', 'company-2'].map((id) => join(companies.dir, id)) as [string, string];
+  const [lock, other] = [starting, ending].map((folder) => holdFile(runtimeLock(folder)));
+  onTestFinished(() => lock?.close());
+  const asked: unknown[] = [];
+  const runtime = createServer(async (request, response) => {
+    asked.push(await json(request));
+    response.end(JSON.stringify({ id: 1, result: {} }));
+  });
+  onTestFinished(() => void runtime.close());
+  const stop = stopOtherCompanies({ companies, dataDir: companies.first });
+  other?.close();
+  await new Promise<void>((listens) => runtime.listen(0, '127.0.0.1', listens));
+  writeRuntimeJson(starting, (runtime.address() as AddressInfo).port, 'otl_token');
+  await stop;
+  expect(asked).toMatchObject([{ method: 'work.stop' }]);
 });
 
 test('removed companies go to the recycle bin once nobody runs them; of the first, all but its folder', async () => {
