@@ -1,5 +1,6 @@
 import { cpSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
+import Sqlite from 'better-sqlite3';
 import { expect, test } from 'vitest';
 import { tempFolder } from '../../tests/support/temp-folder.ts';
 import { holdFile } from '../files/hold-file.ts';
@@ -27,4 +28,8 @@ test('neither a copy of a running company’s folder nor one that has ended pass
   // From here on, another program has its number.
   lock?.close();
   expect(runningCompany(folder)).toBeUndefined();
+  // Another company looks at the same moment.
+  const look = new Sqlite(runtimeLock(folder), { readonly: true }).exec('BEGIN; SELECT 1 FROM sqlite_schema');
+  expect(runningCompany(folder)).toBeUndefined();
+  look.close();
 });

@@ -4,6 +4,7 @@ import type { AddressInfo } from 'node:net';
 import { basename, join } from 'node:path';
 import { json } from 'node:stream/consumers';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { dayMs } from '../../../common/time/durations.ts';
 import { listCompanies } from '../../../machine/companies/companies.ts';
 import { runtimeLock } from '../../../machine/companies/running-company.ts';
 import { writeRuntimeJson } from '../../../machine/companies/runtime-json.ts';
@@ -66,9 +67,14 @@ test('a company is marked before it goes, and the last one stays', async () => {
 test('a linked company that does not start or answer is removed only once its person knows that nobody hears of it', async () => {
   const { actions, companies, did } = thisPc();
   const remove = (id: string) => actions.remove({ id, isLinked: true });
-  await expect(remove('studio')).rejects.toThrow('does not start, so its other PCs cannot hear that this one leaves');
+  const now = Date.now();
+  const clock = vi.spyOn(Date, 'now').mockReturnValue(now - dayMs);
+  const refusal = 'does not start, so its other PCs cannot hear that this one leaves';
+  await expect(remove('studio')).rejects.toThrow(refusal);
+  clock.mockRestore();
+  await expect(remove('studio')).rejects.toThrow(refusal);
   await remove('studio');
-  expect(did.splice(0)).toEqual([['studio', '--background'], 'sweep']);
+  expect(did.splice(0)).toEqual([['studio', '--background'], ['studio', '--background'], 'sweep']);
 
   const hanging = join(companies.dir, 'company-2');
   const lock = holdFile(runtimeLock(hanging));
