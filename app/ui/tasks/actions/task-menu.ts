@@ -204,7 +204,7 @@ function undoItem(task: Task): RecordItem | false {
       description: isRequest(task)
         ? 'Agents ask again, unless another yes allows it. What was done by it stays.'
         : change && changeText(change),
-      onSelect: () => undoTask(task),
+      onSelect: () => undoTask(task, by),
     })
   );
 }
