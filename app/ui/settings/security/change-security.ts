@@ -3,12 +3,12 @@ import { newId } from '../../../../common/ids.ts';
 import type { SecurityMode, SecuritySettings } from '../../../../common/security/security-settings.ts';
 import { switchMode } from '../../../../common/security/switch-mode.ts';
 import { securitySettings } from '../../../../common/settings/section-readers.ts';
-import { runOrNotify } from '../../controls/notices/toasts.ts';
 import { chatList } from '../../data/chats/chat-store.ts';
 import { ownManager } from '../../data/company-pcs.ts';
 import { settingsValue, updateSettings } from '../../data/settings.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { canCall } from '../../foundation/link/session.ts';
+import { saveSettings } from '../save-settings.ts';
 
 const automaticMessages: Record<SecurityMode, string> = {
   trust:
@@ -26,7 +26,7 @@ export function currentSecurity(): SecuritySettings {
 
 /** Only the keys that change: with the whole section, two devices would undo each other. */
 export function changeSecurity(security: Partial<SecuritySettings>): Promise<void> {
-  return runOrNotify(() => updateSettings({ security }), 'Could not change the security setting');
+  return saveSettings({ security }, 'Could not change the security setting');
 }
 
 export async function changeMode(mode: SecurityMode): Promise<void> {

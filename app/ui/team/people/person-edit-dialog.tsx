@@ -33,7 +33,7 @@ export function PersonEditDialog({ person, onClose }: { person: Person; onClose(
       id,
       ...changes,
       ...(changes.managerId === '' && { managerId: null }),
-      ...(Object.keys(permissions).length > 0 && { scopes: { ...memberScopes(person), ...permissions } }),
+      ...(Object.keys(permissions).length > 0 && { scopes: permissions }),
     };
     if (await run(() => rpc.call('people.save', params).then(putPerson), 'Could not save')) onClose();
   }
