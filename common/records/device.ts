@@ -91,6 +91,8 @@ export interface Takeover {
 
 interface AnyView extends Omit<Device, keyof PcRelation | 'kind' | 'publicKey'> {
   userName?: string;
+  /** The entry of that person. `personId` names only whoever brought a member's PC along. */
+  ownerId?: string;
   /** As this PC measured it. Of a phone or browser, only the PC that it is linked with knows anything new. */
   link?: LinkStats;
   /** The company lists it as this person's, who has yet to say that it is. */

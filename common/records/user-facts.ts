@@ -3,6 +3,7 @@ import { asText, type JsonObject } from '../json.ts';
 import { unturned } from '../text/unturned.ts';
 import { type Cell, cell } from './cells.ts';
 import { personRole } from './person.ts';
+import type { PersonFieldWith } from './person-columns.ts';
 import { type RecordOf, RowForm } from './record-of.ts';
 
 /** A fact out of a record: what the first of these columns says that is filled. */
@@ -49,7 +50,7 @@ export const userFacts = {
     agents: { columns: ['archived_at'], means: (at) => (at === undefined ? 'active' : 'archived') },
     private: false,
   },
-} as const satisfies Readonly<Record<string, UserFact>>;
+} as const satisfies Readonly<Record<string, UserFact>> & Record<PersonFieldWith<{ onMembersPcs: true }>, UserFact>;
 
 export type UserFacts = RecordOf<typeof userFacts>;
 

@@ -123,7 +123,7 @@ test('the mode and the money switch change only after the question', async () =>
   await page.getByText('Closed in Secure mode').waitFor();
   const { chatId } = await firstChat(runtime);
   expect(await storedBodies(runtime, chatId)).toEqual([
-    expect.stringContaining('switched this company to Secure mode'),
+    expect.stringMatching(/I switched (the PC “.+”|my PC) to Secure mode/),
   ]);
 });
 

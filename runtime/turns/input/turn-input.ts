@@ -3,7 +3,7 @@ import { isHumanId, isOtherHuman } from '../../../common/ids.ts';
 import { toldApart } from '../../../common/named.ts';
 import { originScheduleId } from '../../../common/origin.ts';
 import { raceAbort } from '../../../common/race-abort.ts';
-import type { Message } from '../../../common/records/message.ts';
+import { isWords, type Message } from '../../../common/records/message.ts';
 import type { Run } from '../../../common/records/run.ts';
 import { isLate } from '../../../common/schedules/late.ts';
 import { agentOwnerOf, assignerOf, isClosedStatus } from '../../../common/tasks/task-state.ts';
@@ -135,7 +135,7 @@ function lastKnownSeq(services: Services, turn: Turn, chatId: string, readSeq: n
   const view = colleagueView(services, runId);
   const lines = chats
     .messages(chatId, { beforeSeq: readSeq + 1, limit: linesLookedAt })
-    .filter((line) => line.kind !== 'status' && (!view || view.reads(line)));
+    .filter((line) => isWords(line) && (!view || view.reads(line)));
   const isClosed = (line: Message) => !route.apart && isNearbyLine(services, work.agent.id, line);
   const missed = lines.slice(lines.findLastIndex((line) => isClosed(line) || isKnown(line)) + 1)[0];
   return missed ? missed.seq - 1 : readSeq;

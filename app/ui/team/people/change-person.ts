@@ -21,7 +21,7 @@ export async function revokePerson({ id, name, devices: own = [] }: Person): Pro
   const known = canCall('devices.list') ? await rpc.call('devices.list').catch(() => undefined) : [];
   const devices = known ?? [];
   const isTheirs = (device: DeviceView) =>
-    (device.kind === 'pc' && device.personId === id) || own.some((one) => one.id === device.id);
+    (device.kind === 'pc' && device.ownerId === id) || own.some((one) => one.id === device.id);
   const removal = {
     title: `Remove ${name}'s access?`,
     body: `Their devices are signed out at once, they leave their chats and their open work goes back to whoever gave it. Their messages stay.${known ? '' : unknownText}`,

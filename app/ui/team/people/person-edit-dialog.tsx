@@ -7,16 +7,14 @@ import { Dialog } from '../../controls/layers/dialog.tsx';
 import { DialogActions } from '../../controls/layers/dialog-actions.tsx';
 import { changedFields } from '../../data/changed-fields.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
-import { ownerAsSeen } from '../team-lists.ts';
 import { putPerson } from './change-person.ts';
-import type { PersonFormValue } from './person-form.tsx';
-import { PersonForm } from './person-form.tsx';
+import { formOf, PersonForm } from './person-form.tsx';
 import { PersonPermissions } from './person-permissions.tsx';
 
 export function PersonEditDialog({ person, onClose }: { person: Person; onClose(): void }) {
-  const { id, name, title, role, owner, managerId = ownerAsSeen.value } = person;
+  const { id, name, owner } = person;
   const formId = useId();
-  const [opened] = useState<PersonFormValue>({ name, title, managerId, role });
+  const [opened] = useState(formOf(person));
   const [openedScopes] = useState(memberScopes(person));
   const [form, setForm] = useState(opened);
   const [scopes, setScopes] = useState(openedScopes);

@@ -4,7 +4,7 @@ import type { ParamsOf } from '../../../../common/methods/methods.ts';
 import type { NothingElse } from '../../../../common/nothing-else.ts';
 import type { DeviceKind } from '../../../../common/records/device.ts';
 import type { Person, PersonRole } from '../../../../common/records/person.ts';
-import { personTitleMax } from '../../../../common/records/person.ts';
+import { type PersonText, personTexts } from '../../../../common/records/person-columns.ts';
 import { maxPersonName } from '../../../../common/written-limits.ts';
 import { Field } from '../../controls/fields/field.tsx';
 import { TextField } from '../../controls/fields/text-field.tsx';
@@ -13,13 +13,13 @@ import { ownAgentList } from '../../data/company-pcs.ts';
 import { peopleList, withProfile } from '../../data/organisation.ts';
 import { session } from '../../foundation/link/session.ts';
 import { managerOptions } from '../people-tree.ts';
+import { ownerAsSeen } from '../team-lists.ts';
 
 /** Pictures and rights have places of their own. */
 type FieldOfForm = Exclude<keyof ParamsOf<'people.save'>, 'id' | 'avatar' | 'scopes'>;
 
-export interface PersonFormValue extends Record<FieldOfForm, unknown> {
+export interface PersonFormValue extends Record<PersonText, string>, Record<Exclude<FieldOfForm, PersonText>, unknown> {
   name: string;
-  title: string;
   /** Empty for nobody. */
   managerId: string;
   role: PersonRole;
@@ -27,6 +27,10 @@ export interface PersonFormValue extends Record<FieldOfForm, unknown> {
 
 /** What the form of somebody new begins with. */
 export const nobodyYet: PersonFormValue = { name: '', title: '', managerId: humanId, role: 'member' };
+
+export function formOf({ name, title, managerId = ownerAsSeen.value, role }: Person): PersonFormValue {
+  return { name, title, managerId, role };
+}
 
 /** As `people.save` and `remote.decide` take somebody new. */
 export function newPersonOf({ name, title, managerId, role, ...others }: PersonFormValue): NewPerson {
@@ -40,6 +44,8 @@ export function newPersonOf({ name, title, managerId, role, ...others }: PersonF
 }
 
 type NewPerson = NonNullable<ParamsOf<'remote.decide'>['newPerson']>;
+
+const textLabels: Record<PersonText, string> = { title: 'Title' };
 
 const roleOptions = [
   { value: 'member', label: 'Member' },
@@ -58,20 +64,21 @@ interface PersonFormProps {
   onChange(value: PersonFormValue): void;
 }
 
-/** Of the owner, only the title can be changed here. */
+/** Of the owner, only the texts can be changed here. */
 export function PersonForm({ person, value, deviceKind, onChange }: PersonFormProps) {
   const change = (part: Partial<PersonFormValue>) => onChange({ ...value, ...part });
-  const title = (
+  const texts = personTexts.map(({ name, upTo }, index) => (
     <TextField
-      label="Title"
+      key={name}
+      label={textLabels[name]}
       placeholder="Optional"
-      autofocus={person?.owner}
-      maxChars={personTitleMax}
-      value={value.title}
-      onChange={(text) => change({ title: text })}
+      autofocus={person?.owner && index === 0}
+      maxChars={upTo}
+      value={value[name]}
+      onChange={(text) => change({ [name]: text })}
     />
-  );
-  if (person?.owner) return title;
+  ));
+  if (person?.owner) return <>{texts}</>;
   const managers = managerOptions(person?.id, withProfile(peopleList.value), ownAgentList.value);
   return (
     <>
@@ -83,7 +90,7 @@ export function PersonForm({ person, value, deviceKind, onChange }: PersonFormPr
         value={value.name}
         onChange={(name) => change({ name })}
       />
-      {title}
+      {texts}
       {session.value?.kind === 'owner' && (
         <Field label="Role" hint={roleHint(value.role, deviceKind)}>
           {({ id }) => (
