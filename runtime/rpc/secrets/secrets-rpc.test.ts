@@ -112,7 +112,8 @@ test('an input recording is renamed and approved, but never typed in or out', as
   const entry = { id: 'rec', label: 'Pattern', kind: 'input-sequence' };
   await expect(call('secrets.save', { ...entry, value })).rejects.toThrow('made on the device');
   await secrets.save({ ...entry, value });
-  expect(await call('secrets.save', { ...entry, label: 'Lock' })).toMatchObject({ hint: 'Check needed · phone input' });
+  await expect(call('secrets.save', { id: 'rec', value })).rejects.toThrow('made on the device');
+  expect(await call('secrets.save', { id: 'rec', label: 'Lock' })).toMatchObject({ hint: 'Check needed · phone input' });
   await call('secrets.inputApprove', { id: 'rec' });
   expect(await call('secrets.inputApprove', { id: 'rec' })).toMatchObject({
     status: 'ready',
