@@ -113,7 +113,9 @@ test('an input recording is renamed and approved, but never typed in or out', as
   await expect(call('secrets.save', { ...entry, value })).rejects.toThrow('made on the device');
   await secrets.save({ ...entry, value });
   await expect(call('secrets.save', { id: 'rec', value })).rejects.toThrow('made on the device');
-  expect(await call('secrets.save', { id: 'rec', label: 'Lock' })).toMatchObject({ hint: 'Check needed · phone input' });
+  expect(await call('secrets.save', { id: 'rec', label: 'Lock' })).toMatchObject({
+    hint: 'Check needed · phone input',
+  });
   await call('secrets.inputApprove', { id: 'rec' });
   expect(await call('secrets.inputApprove', { id: 'rec' })).toMatchObject({
     status: 'ready',
