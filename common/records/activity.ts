@@ -11,6 +11,8 @@ export interface LiveActivity {
   conversationId?: string;
   /** The chats it works in. */
   chats?: string[];
+  /** Up to which line it has taken in other chats, beside that work. */
+  heard?: Record<string, number>;
   taskId?: string;
   origin?: Origin;
   /** What it is doing, in a few words. */

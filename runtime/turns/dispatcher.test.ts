@@ -247,7 +247,10 @@ test('a steered line counts once the engine confirms it, and that of another cha
   await settled();
   for (const chatId of [own, answered, other]) say(chatId, `Seen in ${chatId}`);
   await settled();
+  const heard = () => services.turns.activity()[0]?.heard;
+  expect(heard()).toBeUndefined();
   for (const { taken } of steered) taken?.();
+  expect(heard()).toEqual({ [answered]: 1, [other]: 2 });
   say(own, 'Never seen');
   const missed = vi.fn();
   expect(await services.turns.tell(ben, turn.runId, 'A note', missed)).toBe('taken');

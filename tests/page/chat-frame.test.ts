@@ -151,6 +151,9 @@ test('a chat says why the person’s line has no answer yet', async () => {
   await hear('[[hang:shell]]', agentId);
   await chat.send('Are you there?');
   await page.getByText('Busy with “Orders” · answers as soon as it can').waitFor();
+  const reader = { agentId, runId: 'run_1', startedAt: Date.now(), conversationId: orders.id, heard: { [chatId]: 99 } };
+  link.push('agent.activity', { active: [reader], open: [] });
+  await page.getByText('Has read it, busy with “Orders” · answers as soon as it can').waitFor();
   const held = { cause: 'crowded', why: '', taskIds: [], count: 2 };
   link.push('agent.activity', { active: [], open: [{ agentId, open: 1, held }] });
   await page.getByText('Waits: 2 agents are at work · answers when one is done').waitFor();
