@@ -17,7 +17,15 @@ import { clearWidgetDrafts, readWidgetDraft, writeWidgetDraft } from '../../../d
 import { session } from '../../../foundation/link/session.ts';
 import { unsentRecordings } from '../../../voice/voice-state.ts';
 import { noteTyped } from '../../outbox/typed-answers.ts';
-import { answerSummary, mayAnswer, sendAnswer, snoozeAnswer, useAnsweredSummary, useDraftKey } from './answers.ts';
+import {
+  answerSummary,
+  isAnswered,
+  mayAnswer,
+  sendAnswer,
+  snoozeAnswer,
+  useAnsweredSummary,
+  useDraftKey,
+} from './answers.ts';
 import { ApproveWidget } from './approve-widget.tsx';
 import { ChecklistWidget } from './checklist-widget.tsx';
 import { ChoiceWidget } from './choice-widget.tsx';
@@ -79,6 +87,15 @@ export function AskFrame({
     if (answeredHere.current && document.activeElement === document.body)
       receipt.current?.focus({ preventScroll: true });
   }, [summary]);
+
+  const latestTyped = useLatest(typed);
+  function handBack(): void {
+    if (!latestTyped.current || answeredHere.current || !isAnswered(target)) return;
+    void import('./hand-back.ts').then((code) => code.handBack(latestDraftKey.current));
+    setTyped(undefined);
+  }
+  useEffect(handBack, [summary]);
+  useEffect(() => handBack, []);
 
   async function send(answer: JsonObject): Promise<true> {
     const to = await finalTarget();
