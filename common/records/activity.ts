@@ -11,7 +11,7 @@ export interface LiveActivity {
   conversationId?: string;
   /** The chats it works in. */
   chats?: string[];
-  /** Up to which line it has taken in other chats, beside that work. */
+  /** By chat, the last line that it has taken in on its way. */
   heard?: Record<string, number>;
   taskId?: string;
   origin?: Origin;

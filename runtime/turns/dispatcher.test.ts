@@ -250,7 +250,7 @@ test('a steered line counts once the engine confirms it, and that of another cha
   const heard = () => services.turns.activity()[0]?.heard;
   expect(heard()).toBeUndefined();
   for (const { taken } of steered) taken?.();
-  expect(heard()).toEqual({ [answered]: 1, [other]: 2 });
+  expect(heard()).toEqual({ [own]: 2, [answered]: 1, [other]: 2 });
   say(own, 'Never seen');
   const missed = vi.fn();
   expect(await services.turns.tell(ben, turn.runId, 'A note', missed)).toBe('taken');

@@ -323,7 +323,7 @@ export class Steering {
     };
     const arrived = () => {
       settle();
-      if (!own) turn.show({ heard: { ...turn.activity.heard, [chatId]: lastSeq } });
+      turn.show({ heard: { ...turn.activity.heard, [chatId]: lastSeq } });
     };
     const isHeard = own || placeOfWords(services, turn).to === chatId;
     const told = isHeard ? text : `${text}\n\n${elsewhereText(chatId)}`;
