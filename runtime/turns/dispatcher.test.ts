@@ -285,7 +285,7 @@ test('an answer behind the notice of a declined step is not read to its own auth
   const chatId = chat([ben]);
   say(chatId, 'How much disk is free?');
   const turn = await next();
-  postBlockedLine(services, { agentId: ben, chatId, summary: 'Run df -h' }, 'Dana declined it');
+  postBlockedLine(services, { agentId: ben, capability: 'commands', chatId, summary: 'Run df -h' }, 'Dana declined it');
   await turn.end('I cannot say.');
   say(chatId, 'Never mind');
   expect((await next()).text.replace(/\[.*?\] /g, '')).toBe('Never mind');
