@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import type { SecurityRequestView } from '../common/records/security-request.ts';
 import { FakeHost } from '../fakes/fake-host.ts';
+import { lockCompany } from '../runtime/start/lock-company.ts';
 import { startRuntime } from '../runtime/start/start-runtime.ts';
 import { resourcesDir } from '../scripts/folders.ts';
 import { callers, callMethod } from './support/call-method.ts';
@@ -120,7 +121,11 @@ test('a company is exported with its secrets and opened again as a new one', asy
   expect(await page('companies.import', { path: join(path, 'manifest.json') })).toEqual({ ok: true, id: 'company-3' });
   expect(host.requests).toContainEqual(['openCompany', { id: 'company-3' }]);
 
-  const copy = await startCompany(new FakeHost({ dataDir: join(companies.dir, 'company-3'), resourcesDir, companies }));
+  const dataDir = join(companies.dir, 'company-3');
+  // As a company does that runs in a process of its own.
+  const lock = lockCompany(dataDir);
+  onTestFinished(() => lock.close());
+  const copy = await startCompany(new FakeHost({ dataDir, resourcesDir, companies }));
   expect((await copy.page('system.info')).notice?.text).toContain(`import ${path}/secrets.csv in Settings › Secrets`);
   const { companies: found } = await page('companies.list', { facts: true });
   expect(found.at(-1)).toMatchObject({ id: 'company-3', label: 'Bakery', running: true, role: 'owner', linkedPcs: [] });

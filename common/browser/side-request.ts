@@ -98,6 +98,8 @@ export interface SideRequest {
   action: SideAction;
   agent: { id: string; name: string };
   tab?: string;
+  /** The agent named no tab: it is the one that it looked at or worked in last. */
+  stays?: boolean;
   /** "global" unless said otherwise. */
   space?: string;
   url?: string;

@@ -39,24 +39,25 @@ export function withExplanation(record: CallRecord): CallRecord {
   return stop ? { ...record, stop: { ...stop, explained: stop.explained + 1 } } : record;
 }
 
+export function withShare(record: CallRecord, share: CallShare): CallRecord {
+  return { ...record, byPc: [...(record.byPc ?? []).filter(({ pc }) => pc !== share.pc), share] };
+}
+
 /** `costUsd` comes on top of what that PC has booked so far. */
-export function withShare(record: CallRecord, { pc, costUsd, read, ...others }: Omit<CallShare, 'left'>): CallRecord {
+export function grownShare({ byPc = [] }: CallRecord, added: Omit<CallShare, 'left'>): CallShare {
+  const { pc, costUsd, read, ...others } = added;
   others satisfies NothingElse;
-  const { byPc = [] } = record;
   const before = byPc.find((share) => share.pc === pc);
   const sum = costUsd === undefined ? before?.costUsd : (before?.costUsd ?? 0) + costUsd;
-  const share: CallShare = dropUndefined({ ...before, pc, costUsd: sum, read: read ?? before?.read });
-  return { ...record, byPc: [...byPc.filter((one) => one !== before), share] };
+  return dropUndefined<CallShare>({ ...before, pc, costUsd: sum, read: read ?? before?.read });
 }
 
 /** That PC leaves the lines to whoever holds the call now. */
-export function withLeft(record: CallRecord, pc: string, lines: readonly string[]): CallRecord {
-  const { byPc = [] } = record;
-  const before = byPc.find((share) => share.pc === pc);
+export function leavingShare(record: CallRecord, pc: string, lines: readonly string[]): CallShare {
+  const before = record.byPc?.find((share) => share.pc === pc);
   const since = heldSince(record);
   const earlier = before?.left?.since === since ? before.left.lines : [];
-  const share = { ...before, pc, left: { since, lines: [...new Set([...earlier, ...lines])] } };
-  return { ...record, byPc: [...byPc.filter((one) => one !== before), share] };
+  return { ...before, pc, left: { since, lines: [...new Set([...earlier, ...lines])] } };
 }
 
 /** What other PCs left to the one that holds the call. */

@@ -58,8 +58,8 @@ export type WebTabCommand =
   | { action: 'zoom'; id: string; step: 1 | -1 | 0 }
   | { action: 'find'; id: string; text: string; next?: boolean; forward?: boolean }
   | { action: 'pick'; id: string; on: boolean }
-  /** Types a login of the catalog (`secrets.fillChoices`) into the page. Fails with a text for the person. */
-  | { action: 'fill'; id: string; login: string }
+  /** Types a login of the catalog (`secrets.fillChoices`) into the page of that site. Fails with a text for the person. */
+  | { action: 'fill'; id: string; login: string; url: string }
   /** Without a login, the site shows what it has for strangers. */
   | { action: 'sign-in'; id: string; login?: { username: string; password: string } }
   | { [Action in SimpleWebTabAction]: { action: Action; id: string } }[SimpleWebTabAction];

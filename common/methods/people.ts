@@ -1,5 +1,7 @@
+import type { Field } from '../fields/field.ts';
 import { is } from '../fields/is.ts';
-import { type AuditEntry, maxAuditEntries, type Person, personRoles, personTitleMax } from '../records/person.ts';
+import { type AuditEntry, maxAuditEntries, type Person, personRoles } from '../records/person.ts';
+import { type PersonFieldWith, type PersonText, personTexts } from '../records/person-columns.ts';
 import type { Pile } from '../records/pile.ts';
 import { maxPersonName } from '../written-limits.ts';
 import { also } from './devices.ts';
@@ -17,18 +19,10 @@ export interface PersonChatRow {
   left?: true;
 }
 
-/** What the app itself keeps of a person. All else is changed by `people.save`. */
-type KeptByApp =
-  | 'status'
-  | 'owner'
-  | 'roleSince'
-  | 'asMember'
-  | 'createdAt'
-  | 'updatedAt'
-  | 'joinedAt'
-  | 'revokedAt'
-  | 'devices'
-  | 'fromEmployer';
+/** The texts that people write of somebody. */
+export const personTextFields = Object.fromEntries(
+  personTexts.map(({ name, upTo }) => [name, is.text(upTo, { allowEmpty: true }).maybe()]),
+) as Record<PersonText, Field<string | undefined>>;
 
 export const peopleMethods = {
   'people.list': reading<Person[]>().takes('Lists the people of the organisation, the owner first.'),
@@ -37,12 +31,12 @@ export const peopleMethods = {
     {
       id: is.text(64).maybe(),
       name: is.text(maxPersonName).maybe(),
-      title: is.text(personTitleMax, { allowEmpty: true }).maybe(),
+      ...personTextFields,
       avatar: is.object<NonNullable<Person['avatar']>>().maybe(),
       managerId: is.text(128).orNull(),
       scopes: is.object<Partial<Person['scopes']>>().maybe(),
       role: is.oneOf(personRoles).maybe(),
-    } satisfies Record<Exclude<keyof Person, KeptByApp>, unknown>,
+    } satisfies Record<'id' | PersonFieldWith<{ changedBy: 'people' }>, unknown>,
   ),
   'people.revoke': method<Person>().takes(
     "Ends a person's access and hands back their chats, tasks and reports. With it go the devices in `also`.",

@@ -5,10 +5,11 @@ import type { OutgoingRequest, PairCode, PairingState } from '../records/pairing
 import { personRoles } from '../records/person.ts';
 import { maxDeviceName, maxPersonName } from '../written-limits.ts';
 import { type Ok, reading, repeatable } from './method.ts';
+import { personTextFields } from './people.ts';
 
 const newPerson = is.record({
   name: is.text(maxPersonName),
-  title: is.text(80, { allowEmpty: true }).maybe(),
+  ...personTextFields,
   managerId: is.text(80).maybe(),
   role: is.oneOf(personRoles).maybe(),
 });

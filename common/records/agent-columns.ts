@@ -1,13 +1,9 @@
 import { jsonList, jsonObject, toJson } from '../columns.ts';
 import type { JsonObject } from '../json.ts';
 import type { Agent, AgentVoice, Avatar } from './agent.ts';
-import { called, cell, list, maybeNumber, maybeText, number, object, text } from './cells.ts';
+import { called, cell, list, maybeNumber, maybeText, number, object, text, textOrEmpty } from './cells.ts';
 import { read, type SharedColumn, single, type Told, whole, wholeRead } from './shared-column.ts';
 
-const role = cell(
-  (stored) => String(stored ?? ''),
-  (word) => word,
-);
 const status = cell<'idle' | 'paused'>(
   (stored) => (stored === 'paused' ? 'paused' : 'idle'),
   (word) => word,
@@ -29,7 +25,7 @@ const homes = cell(
 export const agentColumns = {
   id: { kept: text, ...wholeRead },
   name: { kept: called, ...read },
-  role: { kept: role, ...read },
+  role: { kept: textOrEmpty, ...read },
   avatar: { kept: object<Avatar>({ kind: 'initials', value: '?', color: 0 }), ...read },
   look: { kept: maybeText, with: 'avatar' },
   space_id: { kept: maybeText, ...single },

@@ -27,6 +27,8 @@ export function cell<Value>(read: (stored: unknown) => Value, store: (value: Val
 const same = <Value extends Stored>(value: Value) => value;
 
 export const text = cell<string>(String, same);
+/** An absent one is empty. */
+export const textOrEmpty = cell<string>((stored) => String(stored ?? ''), same);
 /** What others have called something. */
 export const called = cell<string>(unturned, unturned);
 export const maybeText = cell(textOrUndefined, orNull);

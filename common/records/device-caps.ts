@@ -19,6 +19,8 @@ export interface DeviceCaps {
   appPhones?: string[];
   /** The serials of those that it reaches by a cable or wireless debugging. */
   adbPhones?: string[];
+  /** The time zone of its person. */
+  zone?: string;
   /** By which it is woken. */
   wakeKey?: string;
 }
@@ -37,6 +39,7 @@ export function readCaps(written: JsonObject): DeviceCaps {
     workStopped: mark(written.workStopped),
     appPhones: ids(written.appPhones),
     adbPhones: ids(written.adbPhones),
+    zone: text(written.zone),
     wakeKey: text(written.wakeKey),
   };
   return dropUndefined<DeviceCaps>({ ...written, ...known });

@@ -53,6 +53,10 @@ export interface Device extends PcRelation {
   addedBy?: number;
   commOnly?: true;
   pairedAt?: number;
+  /**
+   * Of a PC: when its link with this one last came up or ended, which may be long ago while it is online. Others may have seen
+   * it since.
+   */
   lastSeenAt?: number;
   revokedAt?: number;
 }
@@ -91,6 +95,8 @@ export interface Takeover {
 
 interface AnyView extends Omit<Device, keyof PcRelation | 'kind' | 'publicKey'> {
   userName?: string;
+  /** The entry of that person. `personId` names only whoever brought a member's PC along. */
+  ownerId?: string;
   /** As this PC measured it. Of a phone or browser, only the PC that it is linked with knows anything new. */
   link?: LinkStats;
   /** The company lists it as this person's, who has yet to say that it is. */

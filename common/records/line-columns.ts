@@ -11,6 +11,12 @@ const attachments = cell(
   toJson,
 );
 
+interface FromMember {
+  by: 'person' | 'agent';
+  /** It may still change once the line is posted. Any other that changes fails the test in which it does. */
+  later: boolean;
+}
+
 interface MetaField {
   /**
    * What a colleague in the chat gets of it: all, a form that `messageForColleague` makes, as it names people or says more
@@ -19,58 +25,64 @@ interface MetaField {
   colleague: Told;
   /** What the outside agent in the chat gets of it. */
   outsider: Told;
-  /**
-   * Whose lines bring it along from a member's PC, whatever that says. `takenLine` reads it anew, and only once: what that PC
-   * changes in a line later brings its words alone.
-   */
-  fromMember: 'person' | 'agent' | 'none';
+  /** Whose lines bring it along from a member's PC, whatever that says. `takenLine` reads it anew. */
+  fromMember: 'none' | FromMember;
+  /** Where people see it: as a sign in the line's foot (`signs` in `message-foot.tsx`), or in a place of its own. */
+  page: 'foot' | 'elsewhere' | 'unseen';
+  /** Where agents read it: as a note behind the words (`metaNotes` in `message-text.ts`), or in a place of its own. */
+  agents: 'note' | 'elsewhere' | 'unread';
 }
 
-const shown = { colleague: 'all', outsider: 'none', fromMember: 'none' } as const;
-const ofPerson = { ...shown, fromMember: 'person' } as const;
-const companysOwn = { ...shown, colleague: 'none' } as const;
+/** Lines from a member's PC stand here without it. */
+const notFromMembers = { colleague: 'all', outsider: 'none', fromMember: 'none' } as const;
+const fromPersons = { ...notFromMembers, fromMember: { by: 'person', later: false } } as const;
+const changedByPersons = { ...notFromMembers, fromMember: { by: 'person', later: true } } as const;
+const companysOwn = { ...notFromMembers, colleague: 'none' } as const;
+const forTheAppAlone = { page: 'unseen', agents: 'unread' } as const;
+const elsewhere = { page: 'elsewhere', agents: 'elsewhere' } as const;
 
 export const metaFields = {
-  status: { colleague: 'form', outsider: 'form', fromMember: 'none' },
-  via: shown,
-  speech: ofPerson,
-  marks: ofPerson,
-  pasted: shown,
-  waitedMs: ofPerson,
-  dictation: shown,
-  modelHint: { ...shown, outsider: 'all' },
-  model: shown,
-  effort: shown,
-  temperature: shown,
-  secrets: companysOwn,
-  ultra: ofPerson,
-  scheduleId: shown,
-  plannedAt: shown,
-  call: { ...ofPerson, colleague: 'form' },
-  bridge: shown,
-  unsent: shown,
-  answer: shown,
-  passedOn: shown,
-  behind: companysOwn,
-  toldAtHome: shown,
+  status: { ...notFromMembers, colleague: 'form', outsider: 'form', ...elsewhere },
+  via: { ...notFromMembers, page: 'foot', agents: 'note' },
+  speech: { ...fromPersons, page: 'unseen', agents: 'elsewhere' },
+  marks: { ...changedByPersons, page: 'unseen', agents: 'elsewhere' },
+  pasted: { ...notFromMembers, ...forTheAppAlone },
+  waitedMs: { ...fromPersons, page: 'unseen', agents: 'note' },
+  dictation: { ...notFromMembers, ...elsewhere },
+  modelHint: { ...notFromMembers, outsider: 'all', ...elsewhere },
+  model: { ...notFromMembers, page: 'elsewhere', agents: 'unread' },
+  effort: { ...notFromMembers, page: 'elsewhere', agents: 'unread' },
+  temperature: { ...notFromMembers, page: 'elsewhere', agents: 'unread' },
+  secrets: { ...companysOwn, ...elsewhere },
+  ultra: { ...fromPersons, page: 'foot', agents: 'elsewhere' },
+  scheduleId: { ...notFromMembers, ...forTheAppAlone },
+  plannedAt: { ...notFromMembers, page: 'foot', agents: 'note' },
+  call: { ...changedByPersons, colleague: 'form', page: 'elsewhere', agents: 'note' },
+  bridge: { ...notFromMembers, ...elsewhere },
+  unsent: { ...notFromMembers, page: 'foot', agents: 'note' },
+  answer: { ...notFromMembers, ...elsewhere },
+  passedOn: { ...notFromMembers, ...forTheAppAlone },
+  behind: { ...companysOwn, ...forTheAppAlone },
+  toldAtHome: { ...notFromMembers, ...forTheAppAlone },
   /** A member's PC needs it, too: what others had filled in is no word of its person. */
-  answersFor: shown,
-  answers: shown,
-  readThere: { ...companysOwn, fromMember: 'agent' },
-  pc: companysOwn,
-  withTask: shown,
-  asks: { ...shown, colleague: 'form' },
-  offer: shown,
-  imported: shown,
-  begunAt: shown,
-  error: shown,
-  modelContextRequired: shown,
-  modelContextRejected: shown,
+  answersFor: { ...notFromMembers, ...forTheAppAlone },
+  answers: { ...notFromMembers, ...forTheAppAlone },
+  readThere: { ...companysOwn, fromMember: { by: 'agent', later: false }, ...forTheAppAlone },
+  /** On the page, the paths in its words lead to that PC. */
+  pc: { ...companysOwn, page: 'elsewhere', agents: 'note' },
+  withTask: { ...notFromMembers, ...forTheAppAlone },
+  asks: { ...notFromMembers, colleague: 'form', page: 'elsewhere', agents: 'unread' },
+  offer: { ...notFromMembers, page: 'elsewhere', agents: 'unread' },
+  imported: { ...notFromMembers, page: 'foot', agents: 'elsewhere' },
+  begunAt: { ...notFromMembers, ...forTheAppAlone },
+  error: { ...notFromMembers, page: 'elsewhere', agents: 'unread' },
+  modelContextRequired: { ...notFromMembers, page: 'elsewhere', agents: 'unread' },
+  modelContextRejected: { ...notFromMembers, page: 'elsewhere', agents: 'unread' },
 } as const satisfies Record<keyof MessageMeta, MetaField>;
 
 type MetaKey = keyof typeof metaFields;
-/** The fields that are for colleagues, or come from members, in this way. */
-export type MetaWith<Way extends Partial<MetaField>> = {
+/** The fields of which that is said. */
+export type MetaWith<Way> = {
   [Key in MetaKey]: (typeof metaFields)[Key] extends Way ? Key : never;
 }[MetaKey];
 

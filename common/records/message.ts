@@ -10,11 +10,30 @@ import type { StoredFile } from './stored-file.ts';
 import type { TaskResult, TaskStatus } from './task.ts';
 
 export type AuthorKind = 'human' | 'agent' | 'system' | 'external';
-/**
- * Many places tell these few apart. A new sort of line is a text with something in its `meta`, or a status line of a type of
- * its own. "task" is a task's card, which only earlier versions posted.
- */
-export type MessageKind = 'text' | 'status' | 'answer' | 'task';
+interface LineKind {
+  /**
+   * Somebody says it: it is found by search, unread until it is read, and weighs as their words. Any other the app tells, by
+   * `meta.status`.
+   */
+  isWords: boolean;
+  /** It wakes whom it is for. */
+  wakes: boolean;
+  /** Its words may hold blocks, whose files belong to it. */
+  hasBlocks: boolean;
+  /** The company gets it from a member's PC, as a text. */
+  fromMember: boolean;
+}
+
+/** A new sort of line is rather a text with something in its `meta`, or a status line of a type of its own. */
+export const lineKinds = {
+  text: { isWords: true, wakes: true, hasBlocks: true, fromMember: true },
+  status: { isWords: false, wakes: false, hasBlocks: false, fromMember: false },
+  /** A person's answer to an ask. */
+  answer: { isWords: true, wakes: false, hasBlocks: false, fromMember: true },
+  /** A task's card, which only earlier versions posted. */
+  task: { isWords: true, wakes: false, hasBlocks: false, fromMember: false },
+} as const satisfies Record<string, LineKind>;
+export type MessageKind = keyof typeof lineKinds;
 export type MessageState = 'final' | 'streaming' | 'failed' | 'stopped';
 
 export interface Attachment {
@@ -249,6 +268,15 @@ export interface MessageMeta {
 export interface Message extends RecordOf<typeof lineColumns> {
   /** Its place in the chat on this PC. */
   seq: number;
+}
+
+/** One that only a newer version knows is words that ask nothing of this one. */
+export function kindOf({ kind }: Pick<Message, 'kind'>): LineKind {
+  return Object.hasOwn(lineKinds, kind) ? lineKinds[kind] : lineKinds.task;
+}
+
+export function isWords(line: Pick<Message, 'kind'>): boolean {
+  return kindOf(line).isWords;
 }
 
 /** The person was not there when their line went out. */

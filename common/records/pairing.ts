@@ -3,6 +3,7 @@
 import type { Receiver } from '../devices/crossings.ts';
 import type { DeviceKind } from './device.ts';
 import type { PersonRole } from './person.ts';
+import type { PersonText } from './person-columns.ts';
 
 export interface IncomingRequest {
   id: string;
@@ -71,9 +72,8 @@ export interface OutgoingRequest {
   reason?: string;
 }
 
-export interface NewPerson {
+export interface NewPerson extends Partial<Record<PersonText, string>> {
   name: string;
-  title?: string;
   managerId?: string;
   role?: PersonRole;
 }

@@ -1,8 +1,8 @@
-import { dropUndefined, type EachField, jsonObject, numberOrUndefined, type Row, textOrUndefined } from '../columns.ts';
+import { type EachField, jsonObject, type Row, toJson } from '../columns.ts';
 import { humanId } from '../ids.ts';
 import { asNumber, isPlainObject, type JsonObject } from '../json.ts';
-import { unturned } from '../text/unturned.ts';
-import type { Avatar } from './agent.ts';
+import { personColumns } from './person-columns.ts';
+import { type RecordOf, RowForm } from './record-of.ts';
 
 export const personRoles = ['ceo', 'member'] as const;
 /** "ceo" leads the company, and whoever doesn't is a member: so rights ask for the one word alone. */
@@ -24,12 +24,8 @@ interface PersonDevice {
   lastSeenAt?: number;
 }
 
-export interface Person {
-  id: string;
-  name: string;
-  title: string;
-  avatar: Avatar;
-  status: 'invited' | 'active' | 'revoked';
+/** Who is told of each field, and who changes it, stands in `personFields`. */
+export interface Person extends RecordOf<typeof personColumns> {
   owner: boolean;
   role: PersonRole;
   /** When they were last made a CEO or a member. Never of the owner. */
@@ -37,11 +33,6 @@ export interface Person {
   scopes: PersonScopes;
   /** Of a CEO: what they were limited to as a member, and are again when they are set back. */
   asMember?: PersonScopes;
-  managerId?: string;
-  createdAt: number;
-  updatedAt: number;
-  joinedAt?: number;
-  revokedAt?: number;
   /** The live phones and browsers; never on the owner's record. */
   devices?: PersonDevice[];
   /** A read-only colleague, known from the employer's company. */
@@ -91,34 +82,38 @@ export function normalizePersonScopes(value: unknown): PersonScopes {
   };
 }
 
-/** Versions before 0.3.55 gave every new member the private agents too, and asked nobody: only a `private` says it was wished. */
-function storedScopes(stored: JsonObject | undefined, role: PersonRole): PersonScopes {
-  const scopes = normalizePersonScopes(stored);
-  const isUnasked = scopes.spaces === 'all' && role !== 'ceo' && stored?.private !== true;
-  return isUnasked ? { ...scopes, spaces: 'allButPrivate' } : scopes;
-}
+const personForm = new RowForm(personColumns);
 
 export function personFromRow(row: Row): Person {
   const owner = row.id === humanId;
-  const scopes = jsonObject<JsonObject>(row.scopes);
-  const role = owner ? 'ceo' : personRole(scopes?.role);
-  return dropUndefined<Person>({
-    id: String(row.id),
-    name: unturned(row.name),
-    title: String(row.title ?? ''),
-    avatar: jsonObject<Avatar>(row.avatar) ?? { kind: 'initials', value: '' },
-    status: row.status === 'invited' || row.status === 'active' ? row.status : 'revoked',
-    owner,
+  return personForm.read(row, { owner, ...rightsFrom(jsonObject<JsonObject>(row.scopes), owner) });
+}
+
+export function personRow(person: Person) {
+  return { ...personForm.store(person), scopes: toJson(person.owner ? person.scopes : storedRights(person)) };
+}
+
+/** What the record has besides its columns. One column holds all of it. */
+type Rights = Omit<Person, keyof RecordOf<typeof personColumns> | 'owner' | 'devices' | 'fromEmployer'>;
+
+function rightsFrom(stored: JsonObject | undefined, owner: boolean): EachField<Rights> {
+  const role = owner ? 'ceo' : personRole(stored?.role);
+  const scopes = normalizePersonScopes(stored);
+  // Versions before 0.3.55 gave every new member the private agents too, and asked nobody: only a `private` says it was wished.
+  const isUnasked = scopes.spaces === 'all' && role !== 'ceo' && stored?.private !== true;
+  return {
     role,
-    roleSince: owner ? undefined : asNumber(scopes?.since),
-    scopes: storedScopes(scopes, role),
-    asMember: role === 'ceo' && scopes?.asMember ? normalizePersonScopes(scopes.asMember) : undefined,
-    managerId: textOrUndefined(row.manager_id),
-    createdAt: Number(row.created_at),
-    updatedAt: Number(row.updated_at),
-    joinedAt: numberOrUndefined(row.joined_at),
-    revokedAt: numberOrUndefined(row.revoked_at),
-  } satisfies EachField<Omit<Person, 'devices' | 'fromEmployer'>>);
+    roleSince: owner ? undefined : asNumber(stored?.since),
+    scopes: isUnasked ? { ...scopes, spaces: 'allButPrivate' } : scopes,
+    asMember: role === 'ceo' && stored?.asMember ? normalizePersonScopes(stored.asMember) : undefined,
+  };
+}
+
+function storedRights({ role, roleSince, scopes, asMember, createdAt }: Person): JsonObject {
+  const seesPrivate = scopes.spaces === 'all' && { private: true };
+  // Only an older app's record of a member doesn't say since when.
+  const since = roleSince ?? (role === 'ceo' ? undefined : createdAt);
+  return { ...scopes, ...seesPrivate, ...(role !== 'member' && { role }), asMember, since };
 }
 
 export function hasJoined(person: Pick<Person, 'owner' | 'joinedAt' | 'status'>): boolean {
@@ -126,5 +121,3 @@ export function hasJoined(person: Pick<Person, 'owner' | 'joinedAt' | 'status'>)
 }
 
 export const maxAuditEntries = 500;
-
-export const personTitleMax = 80;

@@ -3,6 +3,7 @@ import { agentColumns } from './agent-columns.ts';
 import { chatColumns } from './chat-columns.ts';
 import { entryColumns } from './entry-columns.ts';
 import { lineColumns } from './line-columns.ts';
+import { personColumns } from './person-columns.ts';
 import { type FieldOf, fieldOf } from './record-of.ts';
 import { type SharedColumn, single, whole } from './shared-column.ts';
 import { spaceColumns } from './space-columns.ts';
@@ -24,30 +25,7 @@ export const sharedColumns = {
     duration_ms: whole,
   },
   spaces: spaceColumns,
-  people: {
-    id: whole,
-    name: single,
-    title: single,
-    avatar: single,
-    manager_id: single,
-    scopes: {
-      fields: {
-        role: single,
-        since: { with: 'role' },
-        asMember: { with: 'role' },
-        spaces: single,
-        private: { with: 'spaces' },
-        startChats: single,
-        assignAgents: single,
-        plans: single,
-      },
-    },
-    status: single,
-    created_at: whole,
-    updated_at: whole,
-    joined_at: { with: 'status' },
-    revoked_at: { with: 'status' },
-  },
+  people: personColumns,
   conversations: chatColumns,
   // All of it goes to the PC on which the agent runs.
   agents: agentColumns,

@@ -1,8 +1,10 @@
 import { jsonObject, orNull } from '../columns.ts';
 import { asText, type JsonObject } from '../json.ts';
 import { unturned } from '../text/unturned.ts';
+import { maxAgentName, maxAgentRole, maxPersonName } from '../written-limits.ts';
 import { type Cell, cell } from './cells.ts';
 import { personRole } from './person.ts';
+import { type PersonFieldWith, personTexts } from './person-columns.ts';
 import { type RecordOf, RowForm } from './record-of.ts';
 
 /** A fact out of a record: what the first of these columns says that is filled. */
@@ -49,13 +51,13 @@ export const userFacts = {
     agents: { columns: ['archived_at'], means: (at) => (at === undefined ? 'active' : 'archived') },
     private: false,
   },
-} as const satisfies Readonly<Record<string, UserFact>>;
+} as const satisfies Readonly<Record<string, UserFact>> & Record<PersonFieldWith<{ onMembersPcs: true }>, UserFact>;
 
 export type UserFacts = RecordOf<typeof userFacts>;
 
 const form = new RowForm(userFacts);
 const facts = Object.entries<UserFact>(userFacts);
-const maxChars = 80;
+const maxChars = Math.max(maxPersonName, maxAgentName, maxAgentRole, ...personTexts.map(({ upTo }) => upTo));
 
 /** As another PC tells them, which may say anything. */
 export function toldFacts(told: JsonObject): UserFacts {

@@ -68,6 +68,9 @@ test('Stop ends what an agent does in a tab, though the person looks at another 
   lookAt((await show(at('2'))).id);
   await ask({ action: 'wait', wait: { cancel: true }, web: { sites: ['127.0.0.1'] } });
   expect(await acting).toMatchObject({ ok: false, error: expect.stringContaining('Stopped.') });
+  // Whoever goes on there has not chosen the tab for what they look at next.
+  expect((await ask({ action: 'text', tab: 'web-1', stays: true })).tab).toBe('web-1');
+  expect((await ask({ action: 'text' })).tab).toBe('web-2');
 });
 
 test('a page that hangs can be reloaded and left, by an agent and from another device', async () => {

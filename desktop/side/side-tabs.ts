@@ -9,6 +9,8 @@ import { type SideTabListeners, SideTabSession } from './session/side-tab-sessio
 
 const none = 'The side browser is not available right now.';
 
+type ChoiceOfTab = Pick<SideRequest, 'agent' | 'tab' | 'stays' | 'space'>;
+
 interface Session {
   web: WebTab;
   tab: SideTab;
@@ -76,7 +78,7 @@ export class SideTabs {
   }
 
   /** The tab that the agent names; else the one it works in, or what the person shows it. */
-  choose({ agent, tab: named, space = GLOBAL_SPACE }: Pick<SideRequest, 'agent' | 'tab' | 'space'>): SideTab {
+  choose({ agent, tab: named, stays, space = GLOBAL_SPACE }: ChoiceOfTab): SideTab {
     const { inWindow } = this;
     const pages = inWindow.list();
     const here = pages.filter((page) => page.space === space).map(({ id }) => id);
@@ -92,12 +94,12 @@ export class SideTabs {
     if (!web || web.state.gone === 'closed') {
       throw new SideError(`The tab ${id} cannot be reached right now – try again.`);
     }
-    if (named !== undefined) this.#chosen.set(key, id);
+    if (named !== undefined && !stays) this.#chosen.set(key, id);
     return this.sessionOf(id, web);
   }
 
   /** A page that hangs answers nothing, not even whether the agent may be there, so it is freed first. */
-  async chooseToLeave(request: Parameters<SideTabs['choose']>[0]): Promise<SideTab> {
+  async chooseToLeave(request: ChoiceOfTab): Promise<SideTab> {
     await this.choose(request).cdp.tab.free();
     // Its process may have ended, and another page be in its place.
     return this.choose(request);

@@ -4,19 +4,36 @@ import { expect, test } from 'vitest';
 import { tempFolder } from '../../tests/support/temp-folder.ts';
 import { Downloads } from './downloads.ts';
 
-test('a page that saves files without end fills no disk, and saves again for the person’s next press or with their leave', () => {
-  const workspace = tempFolder();
-  let usedAt = 0;
-  let site = 'photos.example';
-  const downloads = new Downloads({
-    workspace: () => workspace,
-    usedAt: () => usedAt,
+function downloadsTo(workspace: () => string | undefined, site = () => 'photos.example', usedAt = () => 0) {
+  return new Downloads({
+    workspace,
+    usedAt,
     isPersons: () => true,
-    siteOf: () => site,
+    siteOf: site,
     reveal: async () => {},
     onChange() {},
     log() {},
   });
+}
+
+test.each([
+  ['the company has not started', () => undefined],
+  ['its folder takes no file', () => '/dev/null'],
+])('the person sees that a file was not saved while %s', (_, workspace) => {
+  const downloads = downloadsTo(workspace);
+  expect(downloads.begin('web-a', { name: 'a.txt', done: new Promise(() => {}) })).toBeUndefined();
+  expect(downloads.of('web-a')).toMatchObject({ download: { name: 'a.txt', state: 'failed' } });
+});
+
+test('a page that saves files without end fills no disk, and saves again for the person’s next press or with their leave', () => {
+  const workspace = tempFolder();
+  let usedAt = 0;
+  let site = 'photos.example';
+  const downloads = downloadsTo(
+    () => workspace,
+    () => site,
+    () => usedAt,
+  );
   const save = () => downloads.begin('web-a', { name: 'a.txt', done: new Promise(() => {}) });
   for (let times = 0; times < 200; times++) save();
   expect(readdirSync(join(workspace, 'downloads', 'personal')).length).toBeLessThan(50);

@@ -43,19 +43,22 @@ export class Downloads {
 
   constructor(private readonly parts: Parts) {}
 
-  /** The path to save it at. */
+  /** The path to save it at. Where there is none, the person sees that it failed. */
   begin(id: string, { name, done }: Pick<WebDownload, 'name' | 'done'>): string | undefined {
-    const { workspace, log } = this.parts;
-    const folder = workspace();
-    if (!folder || !this.#isWanted(id)) return undefined;
+    if (!this.#isWanted(id)) return undefined;
+    const isPersons = this.parts.isPersons(id);
     let path: string;
     try {
+      const folder = this.parts.workspace();
+      if (!folder) throw new Error('The company has not started yet.');
       path = takeName(join(folder, 'downloads', 'personal'), safeFileName(name));
     } catch (error) {
-      log(`download refused: ${errorText(error)}`);
+      this.parts.log(`download refused: ${errorText(error)}`);
+      this.#last.set(id, { name: safeFileName(name), state: 'failed', path: '', isPersons });
+      this.parts.onChange();
       return undefined;
     }
-    const saved: Saved = { name: basename(path), state: 'saving', path, isPersons: this.parts.isPersons(id) };
+    const saved: Saved = { name: basename(path), state: 'saving', path, isPersons };
     this.#last.set(id, saved);
     this.parts.onChange();
     void done

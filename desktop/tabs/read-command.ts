@@ -33,7 +33,7 @@ const readers: Record<WebTabCommand['action'], Reader> = {
   show: ({ bounds, writing }) => isMaybe(writing) && (isPlace(bounds) || throwBadRequest('Invalid browser viewport.')),
   zoom: ({ step }) => step === 1 || step === -1 || step === 0,
   find: ({ text, next, forward }) => typeof text === 'string' && isMaybe(next) && isMaybe(forward),
-  fill: ({ login }) => typeof login === 'string',
+  fill: ({ login, url }) => typeof login === 'string' && typeof url === 'string',
   'sign-in': ({ login }) => login === undefined || isLogin(login),
   pick: ({ on }) => typeof on === 'boolean',
 };

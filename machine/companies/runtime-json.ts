@@ -7,8 +7,8 @@ import { readFileSync } from '../files/open-file.ts';
 import { samePath } from '../files/path-keys.ts';
 import { writeFileAtomic } from '../files/write-file-atomic.ts';
 
-/** How other programs on this computer find the running company. A dead `pid` marks a stale file. */
-interface LaunchRecord {
+/** How other programs on this computer find the running company. The file outlives it. */
+export interface LaunchRecord {
   port: number;
   token: string;
   pid: number;
@@ -39,8 +39,11 @@ export function readRuntimeJson(text: string): LaunchRecord | undefined {
   return { port, token, pid, ...(typeof folder === 'string' && { folder }) };
 }
 
-/** Nothing when the company does not run. After a crash its port may be another program's, which must get no token. */
-export function runningCompany(dataDir: string): LaunchRecord | undefined {
+/**
+ * Nothing when the process that wrote it has ended. Another program may have its number by now: whether the company runs,
+ * `runningCompany` says.
+ */
+export function launchOf(dataDir: string): LaunchRecord | undefined {
   const launch = readRuntimeJson(attempt(() => readFileSync(runtimeJsonFile(dataDir), 'utf8')) ?? '');
   if (!launch || !attempt(() => process.kill(launch.pid, 0))) return undefined;
   const isCopy = launch.folder !== undefined && !samePath(launch.folder, attempt(() => realpathSync(dataDir)) ?? '');

@@ -1,4 +1,4 @@
-import { mkdirSync } from 'node:fs';
+import { existsSync, mkdirSync } from 'node:fs';
 import { dirname } from 'node:path';
 import Sqlite from 'better-sqlite3';
 import { noteHeldFiles } from './held-files.ts';
@@ -18,4 +18,12 @@ export function holdFile(path: string, waitMs = 0): { close(): void } | undefine
     if (!(error instanceof Sqlite.SqliteError) || error.code !== 'SQLITE_BUSY') throw error;
     return undefined;
   }
+}
+
+/** Whether any process holds it. */
+export function isLocked(path: string): boolean {
+  if (!existsSync(path)) return false;
+  const lock = holdFile(path);
+  lock?.close();
+  return !lock;
 }

@@ -99,6 +99,8 @@ describe('a backup', () => {
     const withoutDisk = outside();
     await expect(backUp(paths, withoutDisk)).rejects.toThrow(`leads to ${otherDisk}, which is not there`);
     expect(existsSync(withoutDisk)).toBe(false);
+    rmSync(paths.workspace, { recursive: true });
+    await expect(backUp(paths, withoutDisk)).rejects.toThrow(`${paths.workspace} is not there`);
   });
 
   test('gets over a folder that becomes a file, and a file that becomes a folder', async () => {

@@ -1,6 +1,6 @@
 import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
-import { attempt } from '../../common/attempt.ts';
+import { isMissingFile } from '../../machine/files/read-text-file.ts';
 import type { DataPaths } from '../storage/data-paths.ts';
 import { isLeftOut } from './left-out.ts';
 
@@ -48,6 +48,12 @@ function belongsInBackup(name: string): boolean {
   return !isLeftOut(name) && !otherwise.includes(name.toLowerCase());
 }
 
+/** Only of one that is not there: what cannot be read would be missing in the copy, and nobody told. */
 function namesIn(folder: string): string[] {
-  return attempt(() => readdirSync(folder)) ?? [];
+  try {
+    return readdirSync(folder);
+  } catch (error) {
+    if (isMissingFile(error)) return [];
+    throw error;
+  }
 }

@@ -1,7 +1,8 @@
+import { existsSync } from 'node:fs';
 import { mkdir, readdir, readlink, realpath, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { damagedText } from '../../common/error-data.ts';
-import { errorText, OstrelError, systemErrorCode } from '../../common/errors.ts';
+import { errorText, OstrelError, systemErrorCode, throwUnavailable } from '../../common/errors.ts';
 import { asObject } from '../../common/json.ts';
 import type { BackupLacks } from '../../common/records/company-backup.ts';
 import { isHeldFile } from '../../machine/files/held-files.ts';
@@ -42,6 +43,10 @@ interface Backup {
  * alone calls it: that first fetches what only other PCs have, and keeps all files until they are copied.
  */
 export async function writeBackup({ paths, now, log, kept, lacks }: BackupSource, dir?: string): Promise<Backup> {
+  // The agents' skills lie there, and a restore would take those that it finds away.
+  if (!kept && !existsSync(paths.workspace)) {
+    throwUnavailable(`The backup stopped: ${paths.workspace} is not there. Connect the disk that has it.`);
+  }
   const { folder, created } = newBackupFolder(paths, now, dir);
   const made = kept ? keptAt(kept, now) : madeAt(paths, now);
   try {

@@ -48,7 +48,10 @@ export class CalendarService {
   readonly #shown: ShownTodos;
 
   constructor(private readonly services: Services) {
-    this.repo = new CalendarRepo(services.db, () => personZone(services));
+    this.repo = new CalendarRepo(services.db, {
+      zone: () => personZone(services),
+      person: () => services.pcs.person(),
+    });
     this.#announcer = new CalendarChanges(services);
     this.#shown = new ShownTodos(services, this.repo, this.#announcer);
   }
@@ -61,9 +64,9 @@ export class CalendarService {
   list(ownerId: string, from: number, to: number, agentId?: string): CalendarList {
     const { repo, services } = this;
     const appointments = agentId ? [] : repo.appointments(ownerId, from, to);
-    const person = ownerId === humanId ? services.pcs.person() : ownerId;
-    const todos = repo.todosInRange(agentId ?? person, from, to);
-    if (person === humanId && !agentId) todos.push(...repo.todosInRange(null, from, to));
+    const todos = repo.todosInRange(agentId ?? ownerId, from, to);
+    const isOwners = ownerId === humanId && services.pcs.person() === humanId;
+    if (isOwners && !agentId) todos.push(...repo.todosInRange(null, from, to));
     return {
       events: [...appointments, ...todos.map(({ row }) => row)].sort(
         (a, b) => a.startAt - b.startAt || compareIds(a, b),
@@ -109,7 +112,7 @@ export class CalendarService {
       if (entry.state === 'done') throwBadRequest('A done to-do stays at the time it was done.');
       const zone = personZone(this.services);
       const patch = { at: startAt, minutes: todoMinutes({ startAt, endAt }, zone) ?? null };
-      return todoEntry(this.services.tasks.update(id, patch, by, expectedRev), zone) ?? entry;
+      return this.#todo(this.services.tasks.update(id, patch, by, expectedRev)) ?? entry;
     }
     const updatedAt = this.services.clock.now();
     const moved = { ...entry, startAt, endAt, setBy: setterOf(by), rev: entry.rev + 1, updatedAt };
@@ -183,9 +186,13 @@ export class CalendarService {
     const zone = personZone(this.services);
     const minutes = endAt === undefined ? undefined : todoMinutes({ startAt, endAt }, zone);
     const { task } = quickTask(this.services, { text, at: startAt, minutes, clientId }, by);
-    const event = todoEntry(task, zone);
+    const event = this.#todo(task);
     if (!event) throw new OstrelError('internal', 'The to-do was not made.');
     return { event, task };
+  }
+
+  #todo(task: Task): CalendarEntry | undefined {
+    return todoEntry(task, personZone(this.services), this.services.pcs.person());
   }
 
   #refuseFixed(ownerId: string, span: TimeSpan): void {
@@ -267,14 +274,14 @@ class ShownTodos {
     this.#owners.clear();
     guarded(log, 'calendar: the to-dos with a time were not read', () => {
       for (const task of this.repo.shownTodos(clock.now() - doneWithinMs)) {
-        const owner = todoOwner(task);
+        const owner = todoOwner(task, this.services.pcs.person());
         if (owner) this.#owners.set(task.id, owner);
       }
     });
   }
 
   #follow(task: Task): void {
-    const entry = todoEntry(task, personZone(this.services));
+    const entry = todoEntry(task, personZone(this.services), this.services.pcs.person());
     // Given to somebody else, it leaves one calendar for another.
     if (this.#owners.get(task.id) !== entry?.ownerId) this.#leave(task.id);
     if (entry) {

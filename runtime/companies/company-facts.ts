@@ -4,7 +4,7 @@ import type { Company, CompanyFacts, CompanyView, LinkedPc } from '../../common/
 import { firstChars } from '../../common/text/cut-text.ts';
 import { secondMs } from '../../common/time/durations.ts';
 import { listCompanies } from '../../machine/companies/companies.ts';
-import { runningCompany } from '../../machine/companies/runtime-json.ts';
+import { runningCompany } from '../../machine/companies/running-company.ts';
 import { linkedPcs } from '../devices/linked-pcs.ts';
 import { callCompany } from '../net/outgoing/call-company.ts';
 import { titleAtFirm } from '../org/people/title-at-firm.ts';

@@ -2,6 +2,7 @@ import type { Sight } from '../../common/desktop/closed-places.ts';
 import { type HandsResults, isInputOp, type WindowRecord } from '../../common/desktop/hands.ts';
 import type { UiNode } from '../../common/desktop/ui-node.ts';
 import { OstrelError, throwBadRequest, throwUnavailable } from '../../common/errors.ts';
+import type { MaskedText } from '../../common/portion.ts';
 import type { ScreenPicture } from '../../common/records/computer-state.ts';
 import { answerWithin } from '../../common/time/answer-within.ts';
 import { markHands, wereHandsBusy } from '../../machine/companies/hands-mark.ts';
@@ -121,6 +122,9 @@ export class ComputerUse {
     });
   }
 
+  /** What no model may read goes out of a text before it is cut. */
+  readonly mask = (text: string): MaskedText => maskText(this.services, text);
+
   /** This PC has a screen that agents can operate. */
   canControl(): boolean {
     const { options, platform, services } = this;
@@ -159,13 +163,12 @@ export class ComputerUse {
     const camera = { services, helper, platform, isSecure: () => this.usesSecureWindowsHelper() };
     const take = (hiding?: Pick<ShotOptions, 'cover' | 'open'>) =>
       takeScreenshot(camera, { ...options, seen: sight !== 'person', ...hiding });
-    const mask = (text: string) => maskText(services, text);
     // On Linux the picture of a window has what its program shows over it, too.
     const window = platform === 'linux' ? undefined : options.window;
     const shot =
       sight === 'person'
         ? await take()
-        : await coverForAgent(take, helper, { mask, receivers, sight, window, signal: options.signal });
+        : await coverForAgent(take, helper, { mask: this.mask, receivers, sight, window, signal: options.signal });
     if (caller) this.#shots.remember(caller, shot);
     return shot;
   }
@@ -196,7 +199,7 @@ export class ComputerUse {
     const { hwnd = window ?? 0, title, nodes, truncated } = tree;
     this.windowMemory.noteTitle(hwnd, title);
     const shared = this.windowMemory.others(caller, hwnd);
-    const lines = renderTree(nodes, hwnd, this.#refs.of(caller));
+    const lines = renderTree(nodes, hwnd, this.#refs.of(caller), this.mask);
     return { ...lines, truncated, window: { hwnd, title }, ...(shared && { shared }) };
   }
 
@@ -247,7 +250,7 @@ export class ComputerUse {
 
   /** One element, with a ref for the caller. */
   lineOf(node: UiNode, window: number, caller: ComputerActor | undefined, longestValue?: number): string {
-    return nodeLine(node, this.#refs.of(caller).refOf(window, node), longestValue);
+    return nodeLine(node, this.#refs.of(caller).refOf(window, node), this.mask, longestValue);
   }
 
   async focusWindow(window: number, asking: Asking): Promise<{ focused: boolean; shared?: string }> {

@@ -9,6 +9,7 @@ import {
   withoutPublicKey,
 } from '../../common/records/device.ts';
 import { cleanName } from '../../common/text/clean-name.ts';
+import { isValidZone } from '../../common/time/zone.ts';
 import type { Services } from '../services.ts';
 import { DeviceStore } from '../storage/devices/device-store.ts';
 import { ReadOnce } from '../storage/read-once.ts';
@@ -61,7 +62,13 @@ export class CompanyPcs {
   of(personId: string): Device[] {
     const self = this.self();
     if (personId === this.person()) return this.own((pc) => isOwnDevice(pc, self));
-    return this.linked().filter((pc) => pc.personId === personId || this.#whoAt(pc) === personId);
+    return this.linked().filter((pc) => pc.personId === personId || this.whoAt(pc) === personId);
+  }
+
+  /** The time zone of somebody who sits elsewhere, as a PC of theirs tells it. */
+  zoneOf(personId: string): string | undefined {
+    if (personId === this.person()) return undefined;
+    return this.of(personId).find(({ caps }) => caps.zone && isValidZone(caps.zone))?.caps.zone;
   }
 
   /** The phones of that person whose app links with PCs, linked now or not. Agents here use those of `humanId` (`phonesForAgents`). */
@@ -69,6 +76,11 @@ export class CompanyPcs {
     const user = this.services.numbers.userOf(personId)?.n;
     const phones = this.store.list({ kinds: ['phone'], whose: 'everybody' });
     return phones.filter(isLinkablePhone).filter((phone) => isOwnDevice(phone, { user }));
+  }
+
+  /** Who sits at a device, as the company's records name them. */
+  whoAt({ n = 0 }: Device): string | undefined {
+    return this.#read.get(`who at ${n}`, () => seatOf(this.services.db, n)?.who);
   }
 
   /** For a `device` parameter: none means here. */
@@ -135,7 +147,7 @@ export class CompanyPcs {
   colleagueOf(deviceId: string): string | undefined {
     const device = this.store.get(deviceId);
     if (!device || device.kind === 'pc') return device?.personId;
-    return isOwnDevice(device, this.self()) ? undefined : this.#whoAt(device);
+    return isOwnDevice(device, this.self()) ? undefined : this.whoAt(device);
   }
 
   /** On an employee's PC the company's data is that of the firm which the person works for. */
@@ -178,10 +190,6 @@ export class CompanyPcs {
     const ownId = this.self()?.id ?? '';
     const before = this.own(({ id, status }) => status === 'online' && id < ownId);
     return before.map(({ id }) => id).sort()[0];
-  }
-
-  #whoAt({ n = 0 }: Device): string | undefined {
-    return this.#read.get(`who at ${n}`, () => seatOf(this.services.db, n)?.who);
   }
 
   #leadsOwn(): boolean {

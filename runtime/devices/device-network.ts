@@ -9,6 +9,7 @@ import { guardedAsync } from '../../machine/log/log.ts';
 import { bodyWithin } from '../net/outgoing/bytes-within.ts';
 import { hasBrowser } from '../outside/browser-program.ts';
 import type { Services } from '../services.ts';
+import { personZone } from '../storage/person-zone.ts';
 import { askWhetherBack } from './company/ask-whether-back.ts';
 import { CompanyIsland } from './company/company-island.ts';
 import { companyName } from './company/company-name.ts';
@@ -117,6 +118,10 @@ export class DeviceNetwork {
   async start(): Promise<void> {
     const { devices: mesh, computer, host, log, bus, workStop } = this.services;
     const tellStop = () => mesh.updateSelf({ caps: { workStopped: workStop.stopped || undefined } });
+    const tellZone = () => {
+      const zone = personZone(this.services);
+      if (zone !== this.services.pcs.self()?.caps.zone) mesh.updateSelf({ caps: { zone } });
+    };
     const reconnect = () => {
       this.#moved.begin();
       mesh.start();
@@ -137,6 +142,7 @@ export class DeviceNetwork {
       host.onPower((event) => {
         if (event === 'resume' || event === 'unlock') reconnect();
       }),
+      bus.on('settings.updated', tellZone),
       bus.on('work.state', ({ stopped }) => {
         if (stopped !== (this.services.pcs.self()?.caps.workStopped === true)) tellStop();
       }),
@@ -150,6 +156,7 @@ export class DeviceNetwork {
       os: computer.platform,
       browser: hasBrowser(this.services),
       computerUse: computer.canControl(),
+      zone: personZone(this.services),
       wakeKey: wakeKeyOf(this.services).pub,
     };
     mesh.updateSelf({ caps });

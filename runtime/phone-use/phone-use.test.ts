@@ -58,7 +58,9 @@ test.each([
   const show = (pkg: string, text: string) => {
     phone.front = pkg;
     const bar = { cls: 'EditText', id: `${pkg}:id/url_bar`, text, bounds: [0, 0, 900, 100] };
-    phone.elements = [bar, { ...message, password: true }] as never;
+    const page = { cls: 'WebView', bounds: [0, 100, 1080, 2400] };
+    const ofPage = { ...bar, text: 'bank.example', parent: 1, depth: 2 };
+    phone.elements = [page, ofPage, bar, { ...message, password: true }] as never;
   };
   show('com.android.chrome', 'bank.example');
   const typing = call('phone.type', { text: `secret://${id}` });
@@ -117,6 +119,22 @@ test('what is unknown asks in Secure mode alone, and a scroll asks for nothing',
   expect(secure.acted()).toEqual(['swipe']);
 });
 
+test('a step goes to the phone that the person was asked about, whichever one links meanwhile', async () => {
+  const work = await withPhoneApp({ mode: 'secure', phone: 'yes' });
+  work.phone.answers.ui_tree = () => {
+    throw { code: 'conflict', message: 'The app shows no elements.' };
+  };
+  work.services.pcs.store.patch('dev_p', { name: 'Kitchen' });
+  const tapped = work.call('phone.tap', inTheButton);
+  const { answer, summary } = await asked(work);
+  expect(summary).toMatch(/^Phone Kitchen: click/);
+  work.attach({ on: false });
+  work.attach({ deviceId: 'dev_q' });
+  answer('once');
+  expect((await tapped).text).toContain('No phone with the serial dev_p');
+  expect(work.acted()).toEqual([]);
+});
+
 test('an order and its amount are read first, whichever way the finger pays', async () => {
   const work = await withPhoneApp({ mode: 'trust', money: 'ask' });
   const { call, phone, acted } = work;
@@ -170,6 +188,24 @@ test('no agent answers for the person in Tamsel itself', async () => {
   });
   phone.elements = [page('News'), button('More')] as never;
   for (const { isError } of await Promise.all(press())) expect(isError).toBe(false);
+});
+
+test('while a question waits, nothing is pressed in a browser that nobody can read', async () => {
+  const work = await withPhoneApp({ mode: 'trust', message: 'ask' });
+  const { call, phone, acted } = work;
+  phone.elements = [title, { ...message, text: 'See you at 7?' }, button('Send')] as never;
+  const sending = call('phone.tap', inTheButton);
+  const { answer } = await asked(work);
+  phone.front = 'com.android.chrome';
+  phone.answers.ui_tree = () => {
+    throw { code: 'unavailable', message: 'The page moves.' };
+  };
+  expect((await call('phone.tap', inTheButton)).text).toContain('it may be the one where they answer');
+  answer('decline');
+  await sending;
+  expect((await call('phone.key', { key: 'back' })).isError).toBe(false);
+  expect((await call('phone.swipe', { x1: 500, y1: 2000, x2: 500, y2: 900 })).isError).toBe(false);
+  expect(acted()).toEqual(['key', 'swipe']);
 });
 
 test('a press that only seems to be another asks as a press does', async () => {
@@ -231,7 +267,8 @@ test('a stored password goes into a password field alone, and into no picture, a
     [255, 255, 255, 255],
     [255, 255, 255, 255],
   ]);
-  expect((await call('phone.ui_tree')).text).toContain(`"secret://${key.id}"`);
+  phone.elements = [{ ...message, text: `${'It is long. '.repeat(16)}sk-lab-99887766554433` }] as never;
+  expect((await call('phone.ui_tree')).text).toContain(`long. secret://${key.id}"`);
   expect(JSON.stringify(call.items())).not.toMatch(/Rosenkohl|sk-lab/);
 });
 

@@ -1,6 +1,6 @@
 import { mkdirSync, realpathSync } from 'node:fs';
 import { join } from 'node:path';
-import { describe, expect, test } from 'vitest';
+import { describe, expect, test, vi } from 'vitest';
 import { OstrelError } from '../../common/errors.ts';
 import { humanId } from '../../common/ids.ts';
 import { scheduleSource } from '../../common/origin.ts';
@@ -461,6 +461,19 @@ test('only the person answers, and a colleague only for once', async () => {
   await runAsCaller(callers.colleague(ann), () => answer('setting'));
   expect([(await waiting).ok, services.security.current().commands]).toEqual([true, 'ask']);
   await expect(callMethod(services, 'security.answer', { id, answer: 'once' })).rejects.toThrow('no longer waiting');
+});
+
+test('an agent hears which of those who lead the company has answered', async () => {
+  const { services, ann, ask, answer } = await secureCompany();
+  services.people.save({ id: ann, role: 'ceo' });
+  vi.spyOn(services.pcs, 'person').mockReturnValue(ann);
+  const [allowed, declined] = [ask(), ask({ fingerprint: 'df', summary: 'Run df' })];
+  answer('once');
+  answer('decline');
+  expect(await Promise.all([allowed, declined])).toMatchObject([
+    { note: expect.stringContaining('ran after Ann clicked') },
+    { text: expect.stringContaining('Ann declined "Run df"') },
+  ]);
 });
 
 test('a question says for whom the step is', async () => {

@@ -1,7 +1,7 @@
-import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { attempt } from '../../common/attempt.ts';
 import { OstrelError } from '../../common/errors.ts';
+import { runtimeLock } from '../../machine/companies/running-company.ts';
 import { readRuntimeJson, runtimeJsonFile } from '../../machine/companies/runtime-json.ts';
 import { holdFile } from '../../machine/files/hold-file.ts';
 import { readFileSync } from '../../machine/files/open-file.ts';
@@ -15,7 +15,7 @@ const againMs = 500;
  * their work again.
  */
 export function lockCompany(dataDir: string): { close(): void } {
-  const lock = holdFile(lockFile(dataDir), waitMs);
+  const lock = holdFile(runtimeLock(dataDir), waitMs);
   if (lock) return lock;
   const other = holder(dataDir);
   const where = other ? `: process ${other.pid}, port ${other.port}` : '';
@@ -24,17 +24,13 @@ export function lockCompany(dataDir: string): { close(): void } {
 
 /** For a runtime that has a window, where the person learns from `onHeld` why it waits. */
 export async function waitForCompany(dataDir: string, onHeld: (pid?: number) => void): Promise<{ close(): void }> {
-  let lock = holdFile(lockFile(dataDir), waitMs);
+  let lock = holdFile(runtimeLock(dataDir), waitMs);
   if (!lock) onHeld(holder(dataDir)?.pid);
   while (!lock) {
     await delay(againMs);
-    lock = holdFile(lockFile(dataDir));
+    lock = holdFile(runtimeLock(dataDir));
   }
   return lock;
-}
-
-function lockFile(dataDir: string): string {
-  return join(dataDir, 'runtime.lock');
 }
 
 function holder(dataDir: string) {

@@ -1,11 +1,17 @@
 import { clamp } from '../../common/clamp.ts';
-import { jsonObject, orNull, textOrUndefined, toJson } from '../../common/columns.ts';
+import { jsonObject, textOrUndefined, toJson } from '../../common/columns.ts';
 import type { JsonObject } from '../../common/json.ts';
-import type { NothingElse } from '../../common/nothing-else.ts';
 import { personOrder } from '../../common/org/list-orders.ts';
-import { type AuditEntry, maxAuditEntries, type Person, personFromRow } from '../../common/records/person.ts';
+import {
+  type AuditEntry,
+  maxAuditEntries,
+  type Person,
+  personFromRow,
+  personRow,
+} from '../../common/records/person.ts';
 import type { Database } from './database.ts';
 import type { OnThisPc } from './on-this-pc.ts';
+import { insertRow, updateRow } from './write-row.ts';
 
 export class PeopleStore {
   constructor(private readonly db: Database) {}
@@ -26,30 +32,10 @@ export class PeopleStore {
   }
 
   save(person: Person): void {
-    const { id, name, title, avatar, managerId, status, createdAt, updatedAt, joinedAt, revokedAt, ...rights } = person;
-    const { role, roleSince, owner, scopes: limits, asMember, devices: _, fromEmployer: __, ...others } = rights;
-    others satisfies NothingElse;
-    // The role has no column: it travels in the scopes. Only an older app's record of a member doesn't say since when.
-    const since = roleSince ?? (role === 'ceo' ? undefined : createdAt);
-    const seesPrivate = limits.spaces === 'all' && { private: true };
-    const scopes = owner ? limits : { ...limits, ...seesPrivate, ...(role !== 'member' && { role }), asMember, since };
-    const row = {
-      name,
-      title,
-      avatar: toJson(avatar),
-      manager_id: orNull(managerId),
-      scopes: toJson(scopes),
-      status,
-      updated_at: updatedAt,
-      joined_at: orNull(joinedAt),
-      revoked_at: orNull(revokedAt),
-    };
-    const columns = Object.keys(row);
-    this.db.run(
-      `INSERT INTO people (id, created_at, ${columns}) VALUES (:id, :createdAt, ${columns.map((name) => `:${name}`)})
-       ON CONFLICT (id) DO UPDATE SET ${columns.map((name) => `${name} = excluded.${name}`)}`,
-      { id, createdAt, ...row },
-    );
+    const row = personRow(person);
+    if (this.db.get('SELECT 1 FROM people WHERE id = ?', [person.id]))
+      updateRow(this.db, 'people', row, ['created_at']);
+    else insertRow(this.db, 'people', row);
   }
 
   remove(id: string): void {

@@ -31,6 +31,7 @@ export function startSync(services: Services): () => void {
     sync.links.join({ online: placeSchedules, offline: placeSchedules }),
     sync.links.join({ steady: (peer) => sync.records.versions.tellNow(sync.records, peer) }),
     sync.links.join({ told: () => removeLeftThreads(services) }),
+    sync.links.join({ online: (id) => guarded(log, 'not noted as joined', () => noteJoined(services, id)) }),
   ];
   stops.push(
     serveFiles(services),
@@ -56,4 +57,11 @@ export function startSync(services: Services): () => void {
   return () => {
     for (const stop of stops.splice(0).reverse()) stop();
   };
+}
+
+/** Older versions left a partner invited whose PC had joined. */
+function noteJoined({ people, numbers, pcs }: Services, deviceId: string): void {
+  const device = pcs.store.get(deviceId);
+  const personId = numbers.user(numbers.deviceByRef(deviceId)?.user ?? 0)?.ref ?? '';
+  if (device && people.repo.get(personId)?.status === 'invited') people.joinedWith(personId, device);
 }

@@ -9,6 +9,8 @@ import { callers, callMethod } from '../../tests/support/call-method.ts';
 import { testCompany } from '../../tests/support/test-company.ts';
 import { saidBy } from '../memory/words/said-by.ts';
 import { sourceOfText } from '../memory/words/whose-text.ts';
+import { authorName } from '../org/agent-texts/lines/author-name.ts';
+import { lineContext } from '../org/agent-texts/lines/line-context.ts';
 import { ingestBlockTodos } from '../org/chat-blocks/block-todos.ts';
 import { buildRpcRegistry } from '../rpc/registrars.ts';
 import { speakersOf } from '../turns/input/speakers.ts';
@@ -26,6 +28,7 @@ test('what a partner says at their PC orders as the owner does, from a phone as 
   const behindWork = () => behindTask(services.tasks.require(task.id));
   expect(services.chats.requireMessage(id).authorId).toBe(ann);
   expect([task.createdBy, behind(), behindWork()]).toEqual(['human', [], []]);
+  expect(authorName(lineContext(services, ben), services.chats.requireMessage(id))).toBe('Ann (CEO)');
   // Whoever reads a note of it later knows which of the two has said it.
   const line = services.chats.requireMessage(id);
   const source = await sourceOfText(services, line.body, 'run:1', { agentId: ben, conversationId }, [line]);

@@ -3,7 +3,7 @@
 import { isDirectChat } from '../../common/chats/direct-pair.ts';
 import { OstrelError } from '../../common/errors.ts';
 import { humanId } from '../../common/ids.ts';
-import { isPartnersLine, type Message } from '../../common/records/message.ts';
+import { isPartnersLine, isWords, type Message } from '../../common/records/message.ts';
 import type { Services } from '../services.ts';
 import type { Database } from '../storage/database.ts';
 import { callerScopeNow } from './caller.ts';
@@ -52,7 +52,7 @@ export function leaderOfWork(
   const partner = taskId ? tasks.repo.get(taskId)?.ledger.partner : undefined;
   if (partner && leadsStill(db, partner)) return partner;
   const lines = conversationId ? chats.messages(conversationId, { limit: linesLookedAt }) : [];
-  const last = lines.findLast(({ authorKind, kind }) => authorKind === 'human' && kind !== 'status');
+  const last = lines.findLast((line) => line.authorKind === 'human' && isWords(line));
   return last && ledLine(db, last) ? last.authorId : humanId;
 }
 

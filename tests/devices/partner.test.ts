@@ -41,6 +41,8 @@ test('two people who lead a company stay two, each with a PC that holds all of i
   const namesAt = async (pc: RuntimeProcess) => (await pc.call('people.list')).map(({ id, name }) => `${id}: ${name}`);
   await expect.poll(() => namesAt(anns), poll).toEqual(['owner: Dana', 'human: Ann']);
   expect(await namesAt(home)).toEqual(['human: Dana', `${ann}: Ann`]);
+  expect((await home.call('people.list')).map(({ status }) => status)).toEqual(['active', 'active']);
+  expect((await home.call('devices.list')).map(({ ownerId }) => ownerId)).toEqual(['human', ann]);
   expect((await anns.call('settings.get')).profile.name).toBe('Ann');
 
   // So do their hours and notices, which each had before and changes since.

@@ -31,6 +31,8 @@ test('two people hear each other, also when an answer between their windows got 
           sent.push(signal.op);
           if (!isLost) meshes.get(to)?.receive(me, signal);
         },
+        othersSpeak() {},
+        hears() {},
       });
     }
 

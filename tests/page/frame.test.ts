@@ -52,7 +52,7 @@ test('by keyboard: the palette finds a chat and the help, and the sidebar keeps 
 });
 
 test('the palette finds the words of tasks and messages, and leads to them', async () => {
-  const { runtime, page, chatId } = await openFirstChat();
+  const { runtime, page, link, chatId } = await openFirstChat();
   await runtime.call('messages.send', { conversationId: chatId, body: 'The saffron is in the upper drawer.' });
   const task = await runtime.call('tasks.create', { title: 'Buy milk', notes: 'and saffron', to: 'me' });
   await pressKeys(page, 'Control+k');
@@ -61,20 +61,53 @@ test('the palette finds the words of tasks and messages, and leads to them', asy
   await results.getByRole('option', { name: /^The saffron/ }).waitFor();
   await results.getByRole('option', { name: 'Buy milk' }).click();
   await expect.poll(() => page.url()).toContain(task.id);
+
+  const note = { id: 'drawers', title: 'Our upper drawer', snippet: '', scope: 'company' };
+  let find = () => {};
+  const found = new Promise<object[]>((resolve) => (find = () => resolve([note])));
+  link.answer = ({ method }) => (method === 'knowledge.search' ? found : undefined);
+  await pressKeys(page, 'Control+k');
+  await page.keyboard.type('upper drawer');
+  await results.getByRole('option', { name: /is in the/, selected: true }).waitFor();
+  find();
+  await results.getByRole('option', { name: note.title }).waitFor();
+  await pressKeys(page, 'Enter');
+  await expect.poll(() => page.url(), { message: 'what was chosen first' }).toContain(chatId);
+
+  link.answer = () => undefined;
+  link.refuse = ({ method }) =>
+    method === 'chats.search' ? { code: 'internal', message: 'The disk is full.' } : undefined;
   await pressKeys(page, 'Control+k');
   await page.keyboard.type('zzyx');
+  await page.getByText('The disk is full.').waitFor();
+  link.refuse = () => undefined;
+  await page.keyboard.type('y');
   await page.getByText('No results').waitFor();
 });
 
 test('a stop of all work stands above the toasts until it is lifted, and an older word does not lift it', async () => {
   const { page, link } = await openFirstChat();
   const notices = () => page.locator('[data-notice] > span').allTextContents();
+  const failure = 'Agent work was not resumed · Not now.';
   const at = Date.now() + 60_000;
   link.refuse = ({ method }) => (method === 'work.resume' ? { code: 'forbidden', message: 'Not now.' } : undefined);
   link.push('work.state', { stopped: true, at, stoppedFrom: 'Phone' });
   link.push('work.state', { stopped: false, at: at - 1 });
   await page.getByRole('button', { name: 'Resume' }).click();
-  await expect.poll(notices).toEqual(['Agent work stopped from Phone', 'Agent work was not resumed · Not now.']);
+  await expect.poll(notices).toEqual(['Agent work stopped from Phone', failure]);
+
+  await page.getByRole('button', { name: 'Dismiss' }).click();
+  const calls = ['Laptop', 'Tower', 'Tablet'].map((device) => ({
+    callId: device,
+    conversationId: device,
+    state: 'running',
+    device,
+  }));
+  link.push('calls.live', { calls });
+  await expect.poll(notices).toContain('Call on Tower');
+  await page.getByRole('button', { name: 'Resume' }).click();
+  await expect.poll(notices, { message: 'beside all that stands' }).toContain(failure);
+  link.push('calls.live', { calls: [] });
 
   link.push('work.state', { stopped: true, at, unreached: ['Laptop', 'Tower'] });
   await expect.poll(notices).toContain('Agent work stopped. Not reached yet: Laptop, Tower');

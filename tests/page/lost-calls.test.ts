@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { LiveService } from '../../fakes/live-voice/live-service.ts';
 import { LiveVoice } from '../../fakes/live-voice/live-voice.ts';
+import { crashAndRestart } from '../support/runtime.ts';
 import { openPage } from './browser.ts';
 import { callablePage } from './call-page.ts';
 import { FaultyLink } from './faulty-link.ts';
@@ -53,6 +54,19 @@ test.each([
     await expect.poll(hasMicrophone).toBe(false);
   },
 );
+
+test.each([
+  ['gpt-realtime', LiveVoice],
+  ['gpt-live', LiveService],
+] as const)('whoever talks with %s hears of it when the runtime was started anew', async (engine, Provider) => {
+  const { runtime, page, call, hasMicrophone } = await callablePage(await Provider.start({}), engine);
+  say(silence(60));
+  await call();
+  await page.getByRole('region', { name: /^Call/ }).getByText('Listening').waitFor();
+  await crashAndRestart(runtime);
+  await page.getByText('The connection to Tamsel was lost.').first().waitFor();
+  expect(await hasMicrophone()).toBe(false);
+});
 
 test('what an agent says while the link is down is read out once it is back', async () => {
   const profile = await speakingProfile();

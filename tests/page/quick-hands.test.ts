@@ -7,6 +7,7 @@ import { tempFolder } from '../support/temp-folder.ts';
 import { launchSetUpRuntime, openFirstChat } from './chat-page.ts';
 import { finger, mouse } from './hands.ts';
 import { openTasks } from './tasks-page.ts';
+import { openTeam } from './team-page.ts';
 
 /** Presses a place again and again, whatever comes to lie there. */
 async function pressPlace(target: Locator, touch: boolean, times: number): Promise<void> {
@@ -161,4 +162,31 @@ test('the button that lay grey under the mouse takes a press as soon as the text
   await page.getByRole('textbox', { name: /^Message / }).fill('At seven');
   await send.click();
   await expect.poll(() => chat.settled()).toEqual(['See you at six', 'At seven']);
+});
+
+test('an Enter that is held down does not answer what it has opened', async () => {
+  const { runtime, page, tom, vera, item, stored, goTo } = await openTeam();
+  async function holdEnter(): Promise<void> {
+    for (let times = 1; times <= 5; times++) {
+      await page.keyboard.down('Enter');
+      await page.waitForTimeout(100);
+    }
+    await page.keyboard.up('Enter');
+  }
+  await goTo(`/${vera}`);
+  await page.locator('.title-menu button').press('Enter');
+  await item('Archive').focus();
+  await holdEnter();
+  await page.getByRole('dialog').getByRole('button', { name: 'Archive' }).waitFor();
+  expect((await stored(vera)).archivedAt).toBeUndefined();
+  await page.keyboard.press('Enter');
+  await page.waitForURL(/#\/team$/);
+
+  const { id } = await runtime.call('chats.direct', { memberId: tom });
+  await page.evaluate((hash) => void (location.hash = hash), `#/chat/${id}`);
+  await page.locator('.chat-title').press('Enter');
+  await page.getByRole('button', { name: 'Start a group with them' }).focus();
+  await holdEnter();
+  await page.getByRole('dialog', { name: 'New chat' }).waitFor();
+  expect(page.url()).toContain(id);
 });

@@ -123,7 +123,7 @@ test('the mode and the money switch change only after the question', async () =>
   await page.getByText('Closed in Secure mode').waitFor();
   const { chatId } = await firstChat(runtime);
   expect(await storedBodies(runtime, chatId)).toEqual([
-    expect.stringContaining('switched this company to Secure mode'),
+    expect.stringMatching(/I switched (the PC “.+”|my PC) to Secure mode/),
   ]);
 });
 
@@ -148,7 +148,7 @@ test('lists take only sound entries, and texts are saved on leaving', async () =
     await site.fill(typed);
     await site.press('Enter');
   }
-  await page.locator('[aria-invalid]').waitFor();
+  await page.getByText('It is in the list already.').waitFor();
   await expect.poll(stored).toMatchObject({ webDomains: ['shop.example'] });
   await button(page, 'Remove shop.example').click();
   await expect.poll(async () => (await stored())?.webDomains ?? []).toEqual([]);

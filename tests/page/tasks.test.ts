@@ -360,6 +360,12 @@ test.each(screens)('what loads says so, and what fails loses nothing: $name', as
   await view.looksRight();
   refuse();
   await view.standsIn('Pay the rent', 'Yours');
+
+  refuse('tasks.list');
+  await page.getByTitle(/choose a day$/).click();
+  await page.getByRole('dialog').getByRole('button', { name: 'Previous month' }).click();
+  await page.getByRole('dialog').getByRole('button', { name: /\b15 / }).click();
+  await page.getByText('The disk is full.').waitFor();
 });
 
 test('a reply that is being typed outlasts a change of its card', async () => {

@@ -1,8 +1,11 @@
 import { join } from 'node:path';
 import { onTestFinished } from 'vitest';
+import { toJson } from '../../common/columns.ts';
 import type { PeerAnswer } from '../../common/devices/peer-answer.ts';
+import { metaFields } from '../../common/records/line-columns.ts';
 import type { Clock } from '../../common/time/clock.ts';
 import { FakeHost } from '../../fakes/fake-host.ts';
+import { MessageStore } from '../../runtime/org/chats/stores/message-store.ts';
 import type { Environment } from '../../runtime/outside/addresses.ts';
 import type { Services } from '../../runtime/services.ts';
 import { buildServices } from '../../runtime/start/build-services.ts';
@@ -50,18 +53,41 @@ export async function servicesIn(
 /**
  * The real container on a fresh folder, closed when the test ends. Scheduler and dispatcher are not started,
  * so wakes stay in their queue to be looked at. `standIns` replace services, or parts of them. A write that no page would
- * hear of fails the test.
+ * hear of fails the test, and so does one that the company would not get from a member's PC.
  */
 export async function testServices(standIns: StandIns = {}, env?: Environment): Promise<TestServices> {
   const services = await servicesIn(tempFolder(), emptyMachine(tempFolder(), env));
   // The steps close the services that were built, whatever stands in for them meanwhile.
   const steps = shutdownSteps({ ...services });
   const silentWrite = watchForSilentWrites(services);
+  const lateMark = watchForLateMarks(services.chats.messageStore);
   onTestFinished(async () => {
     // A test may have killed and closed it.
-    const silent = services.db.isOpen ? silentWrite() : undefined;
+    const wrong = (services.db.isOpen && silentWrite()) || lateMark();
     await runShutdownSteps(steps, memoryLog());
-    if (silent) throw silent;
+    if (wrong) throw wrong;
   });
   return Object.assign(services, standIns) as TestServices;
+}
+
+/** Of a posted line, the company takes from a member's PC only what `metaFields` lets change. Gives the first other change. */
+function watchForLateMarks(lines: MessageStore): () => Error | undefined {
+  let found: Error | undefined;
+  lines.update = (line) => {
+    const before = lines.get(line.id);
+    const isPosted = before?.state === 'final';
+    const changed = Object.entries(metaFields).find(
+      ([name, { fromMember }]) =>
+        isPosted &&
+        fromMember !== 'none' &&
+        !fromMember.later &&
+        toJson({ ...before.meta }[name]) !== toJson({ ...line.meta }[name]),
+    );
+    if (changed)
+      found ??= new Error(
+        `"${changed[0]}" of a posted line changes: say so in \`metaFields\`, or the company never hears of it from a member's PC.`,
+      );
+    MessageStore.prototype.update.call(lines, line);
+  };
+  return () => found;
 }

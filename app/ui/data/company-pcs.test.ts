@@ -5,7 +5,7 @@ import { agentList } from './organisation.ts';
 
 test('on a member’s PC, what is the member’s own goes to no agent of the company', () => {
   onTestFinished(() => void (agentList.value = []));
-  const manager = { mode: 'manager', template: 'manager', status: 'idle' };
+  const manager = { name: 'Ann', mode: 'manager', template: 'manager', status: 'idle' };
   agentList.value = [
     { ...manager, id: 'companys', createdAt: 1, deviceId: 'danas', ofCompany: true },
     { ...manager, id: 'companys-here', createdAt: 1, ofCompany: true },

@@ -1,9 +1,9 @@
 import type { DeviceView, PcView } from '../../../common/records/device.ts';
 import { companyPcs } from './company-pcs.ts';
 
-/** On the company's PCs: those that a colleague brought along. */
+/** On the company's PCs: those of a colleague, who may lead it, too. */
 export function pcsOfColleague(id: string, devices: readonly DeviceView[]): PcView[] {
-  return companyPcs(devices).filter(({ personId }) => personId === id);
+  return companyPcs(devices).filter(({ ownerId }) => ownerId === id);
 }
 
 /**

@@ -186,6 +186,18 @@ test('a recording that cannot be heard is kept, tried again, and goes along as s
   expect(work.hear).toHaveBeenCalledTimes(2);
 });
 
+test('a recording without words is said to have none, also one that was kept', async () => {
+  const { bar, takes, work } = bubble();
+  takes.set(1, take()).set(2, take());
+  await bar.act({ act: 'open' });
+  work.hear.mockResolvedValue('');
+  expect((await bar.act({ act: 'hear', take: 1 })).note).toContain('Nothing heard');
+  work.hear.mockRejectedValueOnce(new Error('nobody hears'));
+  expect((await bar.act({ act: 'hear', take: 2 })).note).toContain('Recording kept');
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(bar.view().note).toContain('Nothing heard');
+});
+
 test('what waits in the bubble outlives the app', async () => {
   const folder = join(tempFolder(), 'held');
   const first = bubble(undefined, folder);

@@ -121,6 +121,7 @@ const callStartMs = 45 * secondMs;
 const leastBytes = 1000;
 const shotNote = 'A picture of this screen goes along. Press it to leave it out.';
 const sentShotNote = 'Sent, with a picture of this screen.';
+const silentNote = 'Nothing heard – say it again or type it.';
 const heldNote = 'Recording kept – its words come as soon as it is heard; Send takes it along as audio.';
 
 /** What the person is putting together for the company. */
@@ -188,11 +189,11 @@ export class Bubble {
       busy: () => this.#busy,
       store: options.held,
       heard: (words) => {
-        this.#addWords(words);
+        this.#takeWords(words);
         this.#keep();
       },
       settled: (remaining) => {
-        if (remaining === 0) this.#note = undefined;
+        if (remaining === 0 && this.#note === heldNote) this.#note = undefined;
         if (!this.#hidden) frame.redraw();
       },
       log,
@@ -503,6 +504,12 @@ export class Bubble {
     }
   }
 
+  /** The person is told when a recording has none. */
+  #takeWords(words: string, draft?: Draft): void {
+    if (words) this.#addWords(words, draft);
+    this.#note = words ? undefined : silentNote;
+  }
+
   #addWords(words: string, draft = this.#draft): void {
     draft.text = joined(draft.text, words);
     if (draft === this.#draft) this.#added.push(words);
@@ -522,8 +529,7 @@ export class Bubble {
     try {
       const words = await work.hear(sound);
       if (hearing !== this.#hearing) return;
-      if (words) this.#addWords(words, draft);
-      this.#note = undefined;
+      this.#takeWords(words, draft);
     } catch (error) {
       if (hearing !== this.#hearing) return;
       log(`bubble hear failed: ${said(error)}`);
@@ -626,7 +632,7 @@ export class Bubble {
       if (this.#tellOfShot(spoken, sentShotNote)) this.#place('panel');
       return true;
     }
-    if (!isHeard) this.#note ??= 'Nothing heard – say it again or type it.';
+    if (!isHeard) this.#note ??= silentNote;
     const draft = this.#draft;
     draft.shots = [...draft.shots, ...spoken.shots].slice(0, mostShots);
     if (spoken.text) this.#addWords(spoken.text);

@@ -7,6 +7,7 @@ export interface HeldOptions {
   hear(recording: Recording): Promise<string>;
   /** A task is being sent, perhaps with these recordings. */
   busy(): boolean;
+  /** Without words when there were none. */
   heard(words: string): void;
   settled(remaining: number): void;
   /** Where they outlive the app. */
@@ -86,7 +87,7 @@ export class HeldDictations {
         // A task may have taken it along meanwhile.
         const isHeld = this.#list.includes(recording);
         this.#tries = 0;
-        if (isHeld && words && !this.#closed) this.options.heard(words);
+        if (isHeld && !this.#closed) this.options.heard(words);
         // Those of a bubble that has ended are heard by the next one.
         if (!this.#closed) this.#hold(this.#list.filter((one) => one !== recording));
       } catch (error) {

@@ -32,6 +32,7 @@ const readRest = (given: JsonObject) =>
       const text = `There is no side-browser tab ${JSON.stringify(tab)} – list the tabs (action tabs).`;
       return isWebTabId(tab) ? tab : refuse(text);
     },
+    stays: flagOf,
     space(value, label) {
       const space = boundedText(value, label, 0, 140);
       const shown = firstChars(JSON.stringify(space), 80);

@@ -2,6 +2,8 @@ import { existsSync, mkdirSync, readdirSync, renameSync, rmSync, symlinkSync, wr
 import { basename, join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { listCompanies } from '../../../machine/companies/companies.ts';
+import { runtimeLock } from '../../../machine/companies/running-company.ts';
+import { writeRuntimeJson } from '../../../machine/companies/runtime-json.ts';
 import { holdFile } from '../../../machine/files/hold-file.ts';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
 import { AppCommand } from '../app-command.ts';
@@ -57,12 +59,22 @@ test('a company is marked before it goes, and the last one stays', async () => {
   expect(readdirSync(companies.first)).toEqual([]);
 });
 
-test('a linked company that does not start is removed only once its person knows that nobody hears of it', async () => {
-  const { actions, did } = thisPc();
-  const remove = () => actions.remove({ id: 'studio', isLinked: true });
-  await expect(remove()).rejects.toThrow('its other PCs cannot hear that this one leaves');
-  await remove();
-  expect(did).toEqual([['studio', '--background'], 'sweep']);
+test('a linked company that does not start or answer is removed only once its person knows that nobody hears of it', async () => {
+  const { actions, companies, did } = thisPc();
+  const remove = (id: string) => actions.remove({ id, isLinked: true });
+  await expect(remove('studio')).rejects.toThrow('does not start, so its other PCs cannot hear that this one leaves');
+  await remove('studio');
+  expect(did.splice(0)).toEqual([['studio', '--background'], 'sweep']);
+
+  const hanging = join(companies.dir, 'company-2');
+  const lock = holdFile(runtimeLock(hanging));
+  onTestFinished(() => lock?.close());
+  const nobodyListens = 1;
+  writeRuntimeJson(hanging, nobodyListens, 'otl_token');
+  await expect(remove('company-2')).rejects.toThrow('does not answer');
+  expect(did).toEqual([]);
+  await remove('company-2');
+  expect(did).toEqual(['sweep']);
 });
 
 test('removed companies go to the recycle bin once nobody runs them; of the first, all but its folder', async () => {

@@ -13,7 +13,7 @@ import {
   listCompanies,
   noCompanyText,
 } from '../../../machine/companies/companies.ts';
-import { runningCompany } from '../../../machine/companies/runtime-json.ts';
+import { runningCompany } from '../../../machine/companies/running-company.ts';
 import type { AppCommand } from '../app-command.ts';
 import { startWord, words } from '../launch/launch-words.ts';
 import { askCompanyRuntime } from './call-company-runtime.ts';
@@ -39,7 +39,7 @@ const leaveMs = minuteMs;
 
 /** What the runtime may ask of the desktop for the companies of this PC. */
 export class CompanyActions {
-  /** Linked companies that did not start, as their person knows. */
+  /** Linked companies that did not start or answer, as their person knows. */
   readonly #broken = new Set<string | null>();
 
   constructor(private readonly options: CompanyActionsOptions) {}
@@ -95,24 +95,32 @@ export class CompanyActions {
 
   /** Only its own runtime can tell a company's other PCs. Once it is marked as removed, that would neither start nor do it. */
   async #leave(id: string | null, folder: string, isLinked: boolean): Promise<void> {
-    if (isLinked && !runningCompany(folder) && !this.#broken.has(id)) await this.#startToLeave(id, folder);
-    const { error } = (await askCompanyRuntime(folder, 'companies.remove', { id }, leaveMs)) ?? {};
+    const mustTell = isLinked && !this.#broken.has(id);
+    if (mustTell && !runningCompany(folder) && !(await this.#starts(id, folder))) throw this.#untold(id, 'start');
+    const answer = await askCompanyRuntime(folder, 'companies.remove', { id }, leaveMs);
     // One that has marked itself may end over its answer.
-    if (!error || isRemoved(folder)) return;
-    throw new OstrelError('conflict', asText(asObject(error).message) || 'The company did not leave.');
+    if (isRemoved(folder)) return;
+    if (answer?.error) {
+      throw new OstrelError('conflict', asText(asObject(answer.error).message) || 'The company did not leave.');
+    }
+    if (mustTell && !answer) throw this.#untold(id, 'answer');
   }
 
-  async #startToLeave(id: string | null, folder: string): Promise<void> {
+  async #starts(id: string | null, folder: string): Promise<boolean> {
     const { command, startMs = secondMs } = this.options;
     await command.start(id, words.background).catch(() => {});
     for (let left = startTries; left > 0; left--) {
-      if (runningCompany(folder)) return;
+      if (runningCompany(folder)) return true;
       await delay(startMs);
     }
+    return false;
+  }
+
+  /** The person may have it deleted all the same. */
+  #untold(id: string | null, lacks: 'start' | 'answer'): OstrelError {
     this.#broken.add(id);
-    const text =
-      'The company does not start, so its other PCs cannot hear that this one leaves. Leave again to delete it here all the same.';
-    throw new OstrelError('unavailable', text);
+    const text = `The company does not ${lacks}, so its other PCs cannot hear that this one leaves. Leave again to delete it here all the same.`;
+    return new OstrelError('unavailable', text);
   }
 }
 

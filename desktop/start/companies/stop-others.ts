@@ -1,6 +1,6 @@
 import type { AppFacts } from '../../../common/desktop/host-adapter.ts';
 import { listCompanies } from '../../../machine/companies/companies.ts';
-import { runningCompany } from '../../../machine/companies/runtime-json.ts';
+import { runningCompany } from '../../../machine/companies/running-company.ts';
 import { callCompanyRuntime } from './call-company-runtime.ts';
 
 /** The emergency stop is for the whole PC. Fails when another company goes on. */

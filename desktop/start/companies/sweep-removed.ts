@@ -5,7 +5,7 @@ import type { AppFacts } from '../../../common/desktop/host-adapter.ts';
 import { errorText } from '../../../common/errors.ts';
 import { hourMs, secondMs } from '../../../common/time/durations.ts';
 import { companyFolder, companyIds, removalMark } from '../../../machine/companies/companies.ts';
-import { runningCompany } from '../../../machine/companies/runtime-json.ts';
+import { runningCompany } from '../../../machine/companies/running-company.ts';
 import { holdFile } from '../../../machine/files/hold-file.ts';
 import { freePath } from '../../../machine/files/numbered-paths.ts';
 import { isHeld } from '../data-folder/is-held.ts';

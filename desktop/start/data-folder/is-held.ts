@@ -1,22 +1,15 @@
-import { existsSync, lstatSync, readlinkSync } from 'node:fs';
+import { lstatSync, readlinkSync } from 'node:fs';
 import { hostname } from 'node:os';
-import { join } from 'node:path';
 import { attempt } from '../../../common/attempt.ts';
-import { holdFile } from '../../../machine/files/hold-file.ts';
+import { runtimeLock } from '../../../machine/companies/running-company.ts';
+import { isLocked } from '../../../machine/files/hold-file.ts';
 import { processAlive } from '../../../machine/processes/process-alive.ts';
 import { instanceLock, marks } from '../launch/single-instance.ts';
 
 /** Whether any process runs the company in this folder, with a window or without. */
 export function isHeld(dataDir: string): boolean {
-  const locks = [instanceLock(dataDir), join(dataDir, 'runtime.lock')];
+  const locks = [instanceLock(dataDir), runtimeLock(dataDir)];
   return locks.some(isLocked) || isMarked(marks(dataDir).holder);
-}
-
-function isLocked(file: string): boolean {
-  if (!existsSync(file)) return false;
-  const lock = holdFile(file);
-  lock?.close();
-  return !lock;
 }
 
 /** An app on another PC that shares the folder cannot be asked, so it counts as running. */

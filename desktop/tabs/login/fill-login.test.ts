@@ -27,7 +27,7 @@ test('a login is typed where the person would type it, and nowhere else', async 
   const values = { username: 'ann@example.com', password: 'p"w\\</script>' };
   let answer = async () => values as object;
   const rpc = { call: () => answer() } as unknown as RuntimeClient;
-  const fill = () => fillLogin('sec_1', tab, rpc);
+  const fill = () => fillLogin({ login: 'sec_1', url: at('1', '/') }, tab, rpc);
   const shown = async () => {
     const expression = `[...document.querySelectorAll('input, textarea')].map(({ value }) => value).join('|')`;
     return asObject((await tab.devtools.call('Runtime.evaluate', { expression })).result).value;
@@ -58,6 +58,10 @@ test('a login is typed where the person would type it, and nowhere else', async 
   };
   await expect(fill()).rejects.toThrow('The page changed before the login was filled.');
   expect(await shown()).toBe('|||');
+  answer = async () => values;
+  await expect(fill(), 'the page moved on before the choice').rejects.toThrow('The page changed');
+  expect(await shown()).toBe('|||');
+  await tab.load(at('1', '/login'));
   answer = () => Promise.reject(new Error('The vault is closed.'));
   await expect(fill()).rejects.toThrow('The login could not be read.');
 

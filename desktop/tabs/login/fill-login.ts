@@ -11,12 +11,23 @@ const readMs = 10 * secondMs;
 const world = 'ostrel-login';
 const hasMoved = 'The page changed before the login was filled.';
 
+interface Wish {
+  login: string;
+  /** The page that the person saw when they chose. */
+  url: string;
+}
+
 /** Types a login of the company into the page. Its values never pass the app's page. */
-export async function fillLogin(id: string, tab: WebTab, rpc: Pick<RuntimeClient, 'call'>): Promise<void> {
+export async function fillLogin(
+  { login: id, url: chosenFor }: Wish,
+  tab: WebTab,
+  rpc: Pick<RuntimeClient, 'call'>,
+): Promise<void> {
   const page = tab.state.gone ? undefined : tryParseUrl(tab.state.url);
   if (!page || !/^https?:$/.test(page.protocol)) throwUnavailable('This page cannot be filled.');
   // A page may put more into its address than the runtime takes.
   const url = `${page.origin}/`;
+  if (tryParseUrl(chosenFor)?.origin !== page.origin) throwUnavailable(hasMoved);
   const login = await rpc
     .call('secrets.fillLogin', { id, url }, readMs)
     .catch(() => throwUnavailable('The login could not be read.'));

@@ -42,7 +42,7 @@ export async function steerPage(page: OpenPage, command: PageCommand, { rpc, wor
     case 'find':
       return controls.find(command.text, command);
     case 'fill':
-      return fillLogin(command.login, tab, rpc);
+      return fillLogin(command, tab, rpc);
     case 'sign-in':
       return tab.signIn(command.login);
     case 'find-stop':

@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { attempt } from '../../../common/attempt.ts';
@@ -8,9 +8,9 @@ import { errorText } from '../../../common/errors.ts';
 import { asObject } from '../../../common/json.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import { sha256Hex } from '../../../machine/encodings.ts';
+import { holdFile } from '../../../machine/files/hold-file.ts';
 import { readJsonFile } from '../../../machine/files/read-json-file.ts';
 import { writeFileAtomic } from '../../../machine/files/write-file-atomic.ts';
-import { processAlive } from '../../../machine/processes/process-alive.ts';
 import type { Dialogs } from '../../platform/services.ts';
 import { runInstallScript, type ScriptEnd } from './run-install-script.ts';
 
@@ -41,7 +41,6 @@ const texts: Record<BrokerOutcome, Texts> = {
 };
 
 const answers = ['later', 'asked', 'declined', 'unanswered', 'failed'] as const;
-const usualFile = join(tmpdir(), 'tamsel-broker-setup.lock');
 
 export interface BrokerSetupOptions {
   /** Missing where there is no broker to set up: only an installed app on Windows has one. */
@@ -333,12 +332,7 @@ class SetupAnswers {
 }
 
 /** Lets one company's process at a time ask the person. Gives what releases it, or nothing while another one holds it. */
-function takeSetupLock(file = usualFile): (() => void) | undefined {
-  const take = () => attempt(() => writeFileSync(file, String(process.pid), { flag: 'wx' }) ?? true);
-  if (!take()) {
-    if (processAlive(Number(attempt(() => readFileSync(file, 'utf8'))))) return undefined;
-    attempt(() => rmSync(file, { force: true }));
-    if (!take()) return undefined;
-  }
-  return () => void attempt(() => rmSync(file, { force: true }));
+function takeSetupLock(): (() => void) | undefined {
+  const lock = attempt(() => holdFile(join(tmpdir(), 'tamsel-broker-setup.held')));
+  return lock && (() => lock.close());
 }

@@ -25,6 +25,13 @@ test('a folder gives its files and those below it, but leads nowhere else', asyn
   expect(await pickerOf([]).picker.pick('files')).toEqual([]);
 });
 
+test('a chosen file that cannot be looked at is not left out without a word', async () => {
+  const path = join(tempFolder(), 'on a disk that went away');
+  const { picker, stored } = pickerOf([path]);
+  await picker.pick('files');
+  expect(stored).toEqual([path]);
+});
+
 test('an agent’s home suggests its name', async () => {
   expect(await pickerOf(['/home/ada/web-shop']).picker.pickFolder('agent-home')).toMatchObject({
     home: '/home/ada/web-shop',

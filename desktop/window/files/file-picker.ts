@@ -40,7 +40,9 @@ export class FilePicker {
     const stored: StoredFile[] = [];
     for (const path of paths) {
       const facts = await stat(path).catch(() => undefined);
-      if (facts?.isFile() && facts.size > 0) stored.push(await this.rpc.call('files.uploadPath', { path }, uploadMs));
+      // Of a file that cannot be looked at, the runtime says what is wrong.
+      if (facts && !(facts.isFile() && facts.size > 0)) continue;
+      stored.push(await this.rpc.call('files.uploadPath', { path }, uploadMs));
     }
     return stored;
   }

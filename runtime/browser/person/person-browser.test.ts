@@ -80,6 +80,30 @@ test('the window hears which texts of a page hold a secret of the vault, and cov
   expect(asked.at(-1)).toMatchObject({ action: 'screenshot', masked: texts.slice(1) });
 });
 
+test('steps go to the tab that the agent looked at in its turn, though the person looks at another one by now', async () => {
+  let shown = 'web-1';
+  const { services, mara, asked } = await companyWithWindow(({ action, tab = shown }) =>
+    action === 'texts' ? { tab, text: '[]' } : { tab, text: '- button "Send" [ref=s7]' },
+  );
+  const call = toolsOf(services, mara);
+  const tabs = () => asked.splice(0).map(({ action, tab, stays }) => [action, tab, stays]);
+  await call('browser.snapshot', { where: 'global' });
+  shown = 'web-2';
+  await call('browser.act', { action: 'press', key: 'Enter' });
+  expect(tabs()).toEqual([
+    ['snapshot', undefined, undefined],
+    ['act', 'web-1', true],
+  ]);
+  // The next look is at what the person has before them, and the picture is of the page whose texts were searched.
+  await call('browser.screenshot');
+  expect(tabs()).toEqual([
+    ['texts', undefined, undefined],
+    ['screenshot', 'web-2', true],
+  ]);
+  await toolsOf(services, mara)('browser.act', { action: 'click', ref: 's7', where: 'global' });
+  expect(tabs()[0]?.[1]).toBeUndefined();
+});
+
 test('whoever stops the turn stops the steps in the window', async () => {
   const endless = new Promise<never>(() => {});
   const { services, mara, asked } = await companyWithWindow(({ action }) => (action === 'act' ? endless : {}));

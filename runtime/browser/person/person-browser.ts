@@ -25,6 +25,8 @@ export class PersonBrowser {
   readonly #last = new Map<string, Where>();
   /** By agent and tab; the tab last used in a place also goes by the place's name. */
   readonly #seen = new Map<string, SeenPage>();
+  /** By turn and space, the tab of the last answer. */
+  readonly #inHand = new Map<string, string>();
 
   constructor({ bus }: Pick<Services, 'bus'>) {
     // An agent's number may be another one's by now.
@@ -60,6 +62,17 @@ export class PersonBrowser {
   lastSeen(context: ToolContext, choice: PlaceChoice): SeenPage | undefined {
     const place = choice.tab ?? this.whereOf(context, choice);
     return this.#seen.get(`${keyOf(context)} ${place}`);
+  }
+
+  /** The tab that the agent looked at or worked in last in its turn: the person may look at another one by now. */
+  tabInHand({ runId }: ToolContext, space: string): string | undefined {
+    return this.#inHand.get(`${runId} ${space}`);
+  }
+
+  noteInHand({ runId }: ToolContext, space: string, tab: string): void {
+    this.#inHand.delete(`${runId} ${space}`);
+    this.#inHand.set(`${runId} ${space}`, tab);
+    keepNewest(this.#inHand, mostPages);
   }
 
   /** `more`: what changed since; else all of the page. */

@@ -52,6 +52,15 @@ async function connected(account: Partial<CalendarSource> = {}) {
   return { ...company, source, writer, api, calendars, calls, blocks, shows, needsReconnect };
 }
 
+test('a partner’s account gets their own to-dos, and none of the owner’s', async () => {
+  const { services, ann, shows, calls } = await connected({ pcDeviceId: 'pc_1' });
+  vi.spyOn(services.pcs, 'person').mockReturnValue(ann);
+  await services.calendar.add({ text: 'Taxes', startAt }, 'human');
+  await services.calendar.add({ text: 'Fetch the keys', startAt }, ann);
+  await shows('Fetch the keys');
+  expect(calls).not.toContain('put Taxes');
+});
+
 test('each change of the person’s own calendar is copied at once', async () => {
   const { services, ann, blocks, shows, calls } = await connected({ pcDeviceId: 'pc_1' });
   const { event } = await services.calendar.add({ text: 'Bank', kind: 'event', startAt }, 'human');

@@ -60,7 +60,7 @@ export class GoogleBlockWriter {
     private readonly services: Services,
     private readonly parts: BlockWriterParts,
   ) {
-    this.#entries = new CalendarRepo(services.db, parts.zone);
+    this.#entries = new CalendarRepo(services.db, { zone: parts.zone, person: () => services.pcs.person() });
     this.#calendar = new BlocksCalendar(services, parts);
   }
 

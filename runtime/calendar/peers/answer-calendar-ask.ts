@@ -1,13 +1,14 @@
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import { humanId } from '../../../common/ids.ts';
 import { asObject, type JsonObject, trimmed } from '../../../common/json.ts';
+import type { TimeSpan } from '../../../common/records/calendar-entry.ts';
 import { type Device, isOtherPc } from '../../../common/records/device.ts';
 import { firstChars, firstLine } from '../../../common/text/cut-text.ts';
 import type { Services } from '../../services.ts';
 import { refuseFlood } from '../../visibility/bring-limit.ts';
 import type { BusyAnswer } from '../who/busy-answer.ts';
 import { bookedFrom, calendarHere, sharedEntries } from '../who/calendar-here.ts';
-import { isSpan, someCalendar } from './ask-pc-calendar.ts';
+import { isSpanWithin, someCalendar } from './ask-pc-calendar.ts';
 import { withOwnPcs } from './with-own-pcs.ts';
 
 const maxTitle = 120;
@@ -31,7 +32,7 @@ export async function answerCalendarAsk(services: Services, request: unknown, ca
   if (op !== 'busy' && op !== 'list') throwBadRequest('Unknown calendar request.');
 
   const span = { startAt: from, endAt: to };
-  if (!isSpan(span, maxAskedDays)) throwBadRequest(`Give from and to (at most ${maxAskedDays} days).`);
+  if (!isSpanWithin(maxAskedDays, span)) throwBadRequest(`Give from and to (at most ${maxAskedDays} days).`);
   await services.calendarSources.freshen();
   const here = calendarHere(services, humanId, span.startAt, span.endAt);
   const asked = { from: span.startAt, to: span.endAt };
@@ -39,12 +40,16 @@ export async function answerCalendarAsk(services: Services, request: unknown, ca
   // To a partner it is somebody else's calendar, though both keep the company.
   const isTheirs = services.pcs.of(services.pcs.person()).some(({ id }) => id === caller.id);
   // The person's own PCs ask each of them.
-  const answer = isTheirs ? { ...here, connects: connects() } : forOthers(await withOwnPcs(services, here, asked));
+  const all = isTheirs ? here : await withOwnPcs(services, here, asked);
+  const answer = isTheirs ? { ...here, connects: connects() } : forOthers(all);
   const role = services.pcs.roleOf(caller);
   // An employee's PC hears when its manager is busy, never with what.
   if (op === 'busy' || role === 'employee') return answer;
   const entries = sharedEntries(services, humanId, asked, { forCompany: !isTheirs });
-  return { ...answer, entries: entries.slice(0, maxEntries) };
+  const isHere = ({ startAt, endAt }: TimeSpan) =>
+    here.busy.some((span) => span.startAt === startAt && span.endAt === endAt);
+  const elsewhere = all.busy.filter((span) => !isHere(span)).map((span) => ({ title: 'Busy', ...span, kind: 'event' }));
+  return { ...answer, entries: [...entries, ...elsewhere].slice(0, maxEntries) };
 }
 
 function forOthers({ unread, ...answer }: BusyAnswer): BusyAnswer {
@@ -53,7 +58,7 @@ function forOthers({ unread, ...answer }: BusyAnswer): BusyAnswer {
 
 async function book(services: Services, sent: JsonObject, caller: Device) {
   const title = firstChars(firstLine(trimmed(sent.title)), maxTitle);
-  if (!title || !isSpan(sent, maxBookedDays)) {
+  if (!title || !isSpanWithin(maxBookedDays, sent)) {
     throwBadRequest(`An appointment needs a title, startAt and endAt (at most ${maxBookedDays} days).`);
   }
   refuseFlood(services, services.pcs.memberAt(caller) ?? '', 'appointments');

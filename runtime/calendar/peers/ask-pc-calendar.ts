@@ -76,10 +76,14 @@ function readEntries(list: unknown[]): SharedEntry[] {
 }
 
 /** Whether something sent is a span of time, and no longer than that. */
-export function isSpan(value: unknown, maxDays = Number.POSITIVE_INFINITY): value is JsonObject & TimeSpan {
+export function isSpanWithin(maxDays: number, value: unknown): value is JsonObject & TimeSpan {
+  return isSpan(value) && value.endAt - value.startAt <= longestDaysMs(maxDays);
+}
+
+function isSpan(value: unknown): value is JsonObject & TimeSpan {
   if (!isPlainObject(value)) return false;
   const { startAt, endAt } = value;
-  return isTime(startAt) && isTime(endAt) && endAt > startAt && endAt - startAt <= longestDaysMs(maxDays);
+  return isTime(startAt) && isTime(endAt) && endAt > startAt;
 }
 
 function isTime(value: unknown): value is number {

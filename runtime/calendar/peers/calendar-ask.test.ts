@@ -52,7 +52,7 @@ test('a linked PC learns what its place in the company allows, and books only fr
 });
 
 test('what only another PC of the person reads is taken time too, for agents and for colleagues', async () => {
-  const there = { startAt: endAt, endAt: endAt + hourMs };
+  const there = { startAt: endAt, endAt: endAt + 2 * hourMs };
   const asked: unknown[] = [];
   let isOnline = true;
   const devices: StandIns['devices'] = {
@@ -76,6 +76,8 @@ test('what only another PC of the person reads is taken time too, for agents and
   expect(await ask('dev_ann00001')).toMatchObject({ busy: [there], fixed: [there] });
   expect(await ask('dev_own00001')).toMatchObject({ busy: [] });
   expect(asked).toEqual(['dev_own00001']);
+  const listed = await answerCalendarAsk(services, { op: 'list', ...window }, 'dev_carls001');
+  expect(listed).toMatchObject({ entries: [{ title: 'Busy', ...there }] });
 
   const dana = calendarWho(services, 'human', () => 'Dana');
   expect(await targetCalendar(services, dana, window)).toMatchObject({ busy: [there] });

@@ -19,7 +19,7 @@ function entry(id: string, fields: Partial<CalendarEntry> = {}): CalendarEntry {
 
 async function openRepo() {
   const { db } = await testServices();
-  return { db, repo: new CalendarRepo(db, () => 'UTC') };
+  return { db, repo: new CalendarRepo(db, { zone: () => 'UTC', person: () => 'human' }) };
 }
 
 test('an entry comes back whole, and a save needs the revision read', async () => {

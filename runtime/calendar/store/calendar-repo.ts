@@ -9,7 +9,7 @@ import type { Database, SqlParams } from '../../storage/database.ts';
 import { anyOpen } from '../../storage/task-statuses.ts';
 import { insertRow } from '../../storage/write-row.ts';
 import { overlaps } from './busy.ts';
-import { todoEntry } from './todo-entry.ts';
+import { holderOfCalendar, todoEntry } from './todo-entry.ts';
 
 /** A to-do beside its entry. */
 interface TodoRow {
@@ -21,19 +21,29 @@ const entryForm = new RowForm(entryColumns);
 /** These stay as they were when the entry was made. */
 const fixed = ['owner_id', 'kind', 'task_id', 'source_id', 'created_by', 'created_at'];
 
+/** Without it, the system's zone decides which to-dos last all day, and the PC is the owner's. */
+interface CalendarPlace {
+  zone(): string;
+  /** Who sits here, as the records call them. */
+  person(): string;
+}
+
 /** The table `calendar_events`, and the to-dos with a time, which are read from their tasks each time. */
 export class CalendarRepo {
   constructor(
     private readonly db: Database,
-    /** Decides which to-dos last all day. Without it, the system's zone does. */
-    private readonly zone?: () => string,
+    private readonly here?: CalendarPlace,
   ) {}
+
+  get #person(): string {
+    return this.here?.person() ?? humanId;
+  }
 
   get(id: string): CalendarEntry | undefined {
     const [entry] = this.#entries('id = ?', [id]);
     if (entry) return entry;
     const task = this.db.get('SELECT * FROM tasks WHERE id = ?', [id]);
-    return task && todoEntry(taskFromRow(task), this.zone?.());
+    return task && todoEntry(taskFromRow(task), this.here?.zone(), this.#person);
   }
 
   insert(entry: CalendarEntry): void {
@@ -72,7 +82,8 @@ export class CalendarRepo {
 
   /** With null, the to-dos of all agents. */
   todosInRange(ownerId: string | null, from: number, to: number): TodoRow[] {
-    const { condition, params } = assigneeOf(ownerId);
+    const person = this.#person;
+    const { condition, params } = assigneeOf(ownerId && holderOfCalendar(ownerId, person));
     const rows = this.db.all(
       `SELECT * FROM tasks WHERE kind = 'todo' AND ${condition}
          AND ((status IN ${anyOpen} AND "at" < :to AND "at" > :reachFrom)
@@ -80,9 +91,9 @@ export class CalendarRepo {
        ORDER BY COALESCE(completed_at, "at"), id`,
       { ...params, to, reachFrom: from - longestDaysMs(1) },
     );
-    const zone = this.zone?.();
+    const zone = this.here?.zone();
     return rows.map(taskFromRow).flatMap((task) => {
-      const row = todoEntry(task, zone);
+      const row = todoEntry(task, zone, person);
       return row && overlaps(row, { startAt: from, endAt: to }) ? { task, row } : [];
     });
   }
@@ -150,13 +161,13 @@ export class CalendarRepo {
   }
 }
 
-function assigneeOf(ownerId: string | null): { condition: string; params: Record<string, string> } {
-  if (ownerId === null) return { condition: "assignee_kind = 'agent'", params: {} };
+function assigneeOf(holder: string | null): { condition: string; params: Record<string, string> } {
+  if (holder === null) return { condition: "assignee_kind = 'agent'", params: {} };
   // The owner's own to-dos carry no id, and older ones the id "human".
-  if (ownerId === humanId)
+  if (holder === humanId)
     return { condition: "assignee_kind = 'human' AND COALESCE(assignee_id, 'human') = 'human'", params: {} };
-  const kind = isPersonId(ownerId) ? 'human' : 'agent';
-  return { condition: `assignee_kind = '${kind}' AND assignee_id = :ownerId`, params: { ownerId } };
+  const kind = isPersonId(holder) ? 'human' : 'agent';
+  return { condition: `assignee_kind = '${kind}' AND assignee_id = :holder`, params: { holder } };
 }
 
 /** By code units, so that every page and PC sorts alike. */

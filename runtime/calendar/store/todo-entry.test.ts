@@ -28,7 +28,7 @@ test.each<[string, Partial<Task>, unknown[] | undefined]>([
   ['a quest', { at, kind: 'quest' }, undefined],
   ['one that nobody has yet', { at, assigneeKind: 'team' }, undefined],
 ])('%s', (_, fields, expected) => {
-  const entry = todoEntry(sampleTask('t', fields), zone);
+  const entry = todoEntry(sampleTask('t', fields), zone, 'human');
   const marks = [entry?.allDay && 'all day', entry?.state === 'done' && 'done'].filter(Boolean);
   expect(entry && [entry.ownerId, (entry.endAt - entry.startAt) / 3_600_000, ...marks]).toEqual(expected);
 });

@@ -1,6 +1,6 @@
 import { clamp } from '../../../common/clamp.ts';
 import { dropUndefined } from '../../../common/columns.ts';
-import { humanId, isHumanId, isPersonId } from '../../../common/ids.ts';
+import { humanId, isHumanId, isPersonId, ownerEntryId } from '../../../common/ids.ts';
 import { type CalendarEntry, localSource, type TimeSpan } from '../../../common/records/calendar-entry.ts';
 import { isRequest } from '../../../common/records/is-request.ts';
 import type { Task } from '../../../common/records/task.ts';
@@ -11,20 +11,31 @@ import { addDays, localDate, localInstant } from '../../../common/time/local-tim
 const defaultMinutes = 30;
 const maxMinutes = 1440;
 
-/** In whose calendar a to-do stands; nothing for one that nobody has yet. */
-export function todoOwner({ assigneeKind, assigneeId }: Task): string | undefined {
-  if (assigneeKind === 'human') return isPersonId(assigneeId) ? assigneeId : humanId;
-  return assigneeKind === 'agent' ? assigneeId : undefined;
+/**
+ * In whose calendar a to-do stands; nothing for one that nobody has yet. Each PC keeps that of its own person as "human",
+ * whatever the records call them.
+ */
+export function todoOwner({ assigneeKind, assigneeId }: Task, personHere: string): string | undefined {
+  if (assigneeKind !== 'human') return assigneeKind === 'agent' ? assigneeId : undefined;
+  const person = isPersonId(assigneeId) ? assigneeId : humanId;
+  if (person === personHere) return humanId;
+  return person === humanId ? ownerEntryId : person;
+}
+
+/** Whose to-dos stand in a calendar, as the records call them. */
+export function holderOfCalendar(ownerId: string, personHere: string): string {
+  if (ownerId === humanId) return personHere;
+  return ownerId === ownerEntryId ? humanId : ownerId;
 }
 
 /**
  * A to-do with a time as the calendar shows it. An agent's appears once it is done, at the time it was done. An answer to
  * a security request took nobody half an hour.
  */
-export function todoEntry(task: Task, zone: string | undefined): CalendarEntry | undefined {
+export function todoEntry(task: Task, zone: string | undefined, personHere: string): CalendarEntry | undefined {
   if (isRequest(task)) return undefined;
   const done = task.status === 'done';
-  const ownerId = todoOwner(task);
+  const ownerId = todoOwner(task, personHere);
   const startAt = done ? task.completedAt : task.at;
   if (task.kind !== 'todo' || task.status === 'dropped' || ownerId === undefined || startAt === undefined) return;
   if (task.assigneeKind === 'agent' && !done) return;

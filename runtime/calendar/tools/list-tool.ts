@@ -13,13 +13,12 @@ import { displayNameOf } from '../../tools/chat-context.ts';
 import { defineTool } from '../../tools/define-tool.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { reversibleEffect } from '../../tools/tool-effect.ts';
-import { leaderOfWork } from '../../visibility/partner.ts';
 import { busyOfMany, freeSlotsOn, spanTexts } from '../free/free-slots.ts';
 import { askOwnPcs } from '../peers/with-own-pcs.ts';
 import { readWindow as mirroredDays } from '../sources/source-reader.ts';
 import { type CalendarTarget, calendarWho, readWhoList } from '../who/calendar-who.ts';
 import { entriesElsewhere, entryView, isConnected, staleText, untrustedNote } from './entry-view.ts';
-import { soleReader } from './sole-reader.ts';
+import { soleReader, whoWants } from './sole-reader.ts';
 
 interface Window {
   from: number;
@@ -46,7 +45,7 @@ export const listCalendarTool = defineTool({
     who: whoField
       .maybe()
       .about(
-        '"human" (the person, default), a colleague\'s per_… id, "owner" (on an employee\'s PC: the CEO), a room:… id or an outside person\'s e-mail address (busy times only, when the person\'s Outlook / Microsoft 365 calendar can tell); one or a list.',
+        'Default whoever wants this of me. "human" (the person), a colleague\'s per_… id, "owner" (on an employee\'s PC: the CEO), a room:… id or an outside person\'s e-mail address (busy times only, when the person\'s Outlook / Microsoft 365 calendar can tell); one or a list.',
       ),
     minutes: is
       .integer(5, 720)
@@ -62,7 +61,7 @@ export const listCalendarTool = defineTool({
     const { services } = context;
     const zone = personZone(services);
     const window = { ...readWindow({ from, to }, services.clock.now(), zone), zone };
-    const names = readWhoList(who ?? leaderOfWork(services, context));
+    const names = readWhoList(who ?? whoWants(context));
     if (typeof names === 'string') throwBadRequest(names);
     const targets = names.map((one) => calendarWho(services, one, (id) => displayNameOf(context, id)));
 

@@ -14,7 +14,7 @@ import type { Addressee } from '../../tools/tool-effect.ts';
 import { errorResult, type ToolCallResult } from '../../tools/tool-result.ts';
 import type { Written } from '../calendar-provider.ts';
 import { whenText } from '../free/when-text.ts';
-import type { MeetingTime, OnlineMeeting } from '../meetings/meeting.ts';
+import type { MeetingAnswer, MeetingTime, OnlineMeeting } from '../meetings/meeting.ts';
 import { readInvited } from '../meetings/meeting.ts';
 import { EntryChanged, type SeenEntry } from '../meetings/seen-entry.ts';
 import { withOwnPcs } from '../peers/with-own-pcs.ts';
@@ -33,7 +33,7 @@ import {
   type WantedKind,
   wantedKind,
 } from './meeting-fields.ts';
-import { soleReader } from './sole-reader.ts';
+import { soleReader, whoWants } from './sole-reader.ts';
 
 const noLinkNote =
   "This calendar made no meeting link. Take a join URL from the person's connected app (Zoom, Webex …) or their personal meeting link and pass it as online (action change).";
@@ -62,6 +62,7 @@ export const meetingTool = defineTool({
     readPeople(args);
     if (args.action === 'create') {
       checkNewMeeting(args);
+      refuseForAnother(args, context);
       readMeetingTime(args, hereAndNow(context));
       calendarFor(args, context.services);
     } else if (args.id && !args.version) return noVersion;
@@ -96,9 +97,15 @@ export const meetingTool = defineTool({
   },
 });
 
+const answerWishes = {
+  accepted: 'accept',
+  tentative: 'tentatively accept',
+  declined: 'decline',
+} satisfies Record<MeetingAnswer, string>;
+
 /** The entry by its id, which the person reads as its name, day and calendar. */
 function wishOf({ action, id = '', title = '', with: invited = [], ...args }: MeetingArgs, services: Services): string {
-  if (action === 'answer') return `answer the invitation to ${id}`;
+  if (action === 'answer') return `${args.answer ? answerWishes[args.answer] : 'answer'} the invitation to ${id}`;
   const target = () => services.calendarSources.nameOf(calendarFor({ action, ...args }, services)) ?? 'the calendar';
   const what = action === 'create' ? `put ${quoted(title, 60)} into ${quoted(target(), 60)}` : `${action} ${id}`;
   return `${what}${invited.length > 0 ? ` and invite ${listText(invited)}` : ''}`;
@@ -148,6 +155,17 @@ function checkChange(
 
 function requireAnswer(answer: MeetingArgs['answer']) {
   return answer ?? throwBadRequest('Give answer: accepted, tentative or declined.');
+}
+
+/** Whoever says "my calendar" means their own, and this tool writes into those of the person at this PC alone. */
+function refuseForAnother(args: MeetingArgs, context: ToolContext): void {
+  const { services } = context;
+  const [here, wants] = [services.pcs.person(), whoWants(context)];
+  if (args.calendar || wants === here) return;
+  const [owner, asker] = [here, wants].map((id) => services.people.nameOf(id) ?? id);
+  throwBadRequest(
+    `Nothing was done: this would stand in the calendar of ${owner}, and ${asker} wants it. If it belongs there: calendar: "${calendarFor(args, services)}". In ${asker}'s own it stands as a to-do for them with that time (tasks.add).`,
+  );
 }
 
 interface People {

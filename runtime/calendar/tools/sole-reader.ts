@@ -1,9 +1,16 @@
-import { humanId, isPersonId } from '../../../common/ids.ts';
+import { humanId, isHumanId, isPersonId } from '../../../common/ids.ts';
 import { contextChatId } from '../../tools/chat-context.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { colleagueChatAccess } from '../../visibility/chat-access.ts';
 import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
+import { leaderOfWork } from '../../visibility/partner.ts';
 import { colleagueCanSeeTask } from '../../visibility/readable-tasks.ts';
+
+/** Whom "I" and "my calendar" mean in what this turn follows. */
+export function whoWants(context: ToolContext): string {
+  const { services, runId } = context;
+  return colleaguesBehind(services, runId).find(isHumanId) ?? leaderOfWork(services, context);
+}
 
 /** The one person who reads what the agent says in this turn; nobody when others may read it too. */
 export function soleReader(context: ToolContext): string | undefined {

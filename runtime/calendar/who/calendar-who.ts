@@ -26,7 +26,8 @@ export function calendarWho(services: Services, who: string, nameOf: (memberId: 
     const reason = `${who} is no person or room (people.list shows the ids).`;
     return { who, name: who, where: 'none', reason };
   }
-  return personTarget(services, who, who === ownerEntryId ? "The company's owner" : nameOf(who));
+  const name = nameOf(who);
+  return personTarget(services, who, name === ownerEntryId ? "The company's owner" : name);
 }
 
 function roomTarget({ calendar }: Services, who: string): CalendarTarget {

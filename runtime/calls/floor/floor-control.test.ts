@@ -13,3 +13,14 @@ test('while the call’s work is stopped, no bid sets another agent to work', ()
   bid();
   expect([call.agent(other)?.role, turns.has(other)]).toEqual(['in', true]);
 });
+
+test('whoever names the only agent that hears them gets the answer of its voice, and its work stays asleep', () => {
+  const { hub, call, turns } = new PlayedCall({ voice: 'realtime', floor: false });
+  const [lead = '', ...others] = agents;
+  for (const agentId of others) hub.setRole(call, { agentId, role: 'out', by: 'person' });
+  hub.heard(call, `${lead}, thanks!`, 'person-mic');
+  expect([...turns.keys()]).toEqual([]);
+  hub.setRole(call, { agentId: others[0] ?? '', role: 'listening', by: 'person' });
+  hub.heard(call, `${lead}, thanks!`, 'person-mic');
+  expect([...turns.keys()]).toEqual([lead]);
+});

@@ -6,9 +6,13 @@ import type { LineInCall } from '../words/call-line-text.ts';
 
 const captionChars = 4000;
 
-/** A new line takes the place of what was heard of it so far. */
+/** A new line takes the place of what was heard of it so far, and of what its agent wrote, when somebody spoke over that. */
 export function withCaption(captions: readonly CallCaption[], added: CallCaption): CallCaption[] {
-  const others = captions.filter(({ partial, from }) => !partial || from !== added.from);
+  const [heard = ''] = added.text.split(/ ?…$/);
+  const isWritten = ({ from, text }: CallCaption) =>
+    from.replace('agent:', 'voice:') === added.from &&
+    (text === added.text || (heard !== added.text && text.startsWith(heard)));
+  const others = captions.filter((one) => !(one.from === added.from ? one.partial : isWritten(one)));
   return [...others, added].slice(-captionLinesKept);
 }
 

@@ -1,8 +1,9 @@
 import { callStateAt } from '../../../common/calls/call-state.ts';
+import { withShare } from '../../../common/calls/record-changes.ts';
 import { callRecordOf } from '../../../common/chats/call-lines.ts';
 import { errorText, throwNotFound } from '../../../common/errors.ts';
 import { systemId } from '../../../common/ids.ts';
-import type { CallRecord } from '../../../common/records/call.ts';
+import type { CallRecord, CallShare } from '../../../common/records/call.ts';
 import type { Message } from '../../../common/records/message.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import { publishMessage } from '../../org/chats/lines/publish-line.ts';
@@ -44,23 +45,24 @@ export class CallRows {
     });
   }
 
-  /** Says whether the record now reads as wanted; a failure is logged. Listeners have heard of it by then, but see `hear`. */
+  /**
+   * For the PC that holds the call, takes it or gives it away, and for a ring: whatever else another one writes is lost with
+   * the holder's next version, and refused here. Says whether the record now reads as wanted; a failure is logged.
+   * Listeners have heard of it by then, but see `hear`.
+   */
   update(rowId: string, change: (record: CallRecord) => CallRecord): boolean {
-    const { chats, log } = this.services;
-    try {
-      const found = this.byId(rowId);
-      if (!found) return false;
-      const { row, record } = found;
+    const { pcs } = this.services;
+    return this.#write(rowId, ({ record, state }) => {
       const call = change(record);
-      if (call === record) return true;
-      chats.messageStore.update({ ...row, meta: { ...row.meta, call } });
-      if (this.#hearing === 0) this.#tell(rowId);
-      else queueMicrotask(() => guarded(log, 'call row not told', () => this.#tell(rowId), { rowId }));
-      return true;
-    } catch (error) {
-      log.warn('call row not written', { rowId, error: errorText(error) });
-      return false;
-    }
+      const isOurs = state === 'ringing' || pcs.isThisPc(record.pc) || pcs.isThisPc(call.pc);
+      if (!isOurs && call !== record) throw new Error('Another PC holds the call.');
+      return call;
+    });
+  }
+
+  /** What this PC has done for a call, whichever one holds it. */
+  share(rowId: string, change: (record: CallRecord) => CallShare): boolean {
+    return this.#write(rowId, ({ record }) => withShare(record, change(record)));
   }
 
   /**
@@ -88,6 +90,24 @@ export class CallRows {
     const rowIds = open ? [...before, rowId] : before.filter((id) => id !== rowId);
     if (rowIds.length > 0) kv.set(...openRows, rowIds, clock.now());
     else kv.delete(...openRows);
+  }
+
+  #write(rowId: string, change: (found: CallRow) => CallRecord): boolean {
+    const { chats, log } = this.services;
+    try {
+      const found = this.byId(rowId);
+      if (!found) return false;
+      const { row, record } = found;
+      const call = change(found);
+      if (call === record) return true;
+      chats.messageStore.update({ ...row, meta: { ...row.meta, call } });
+      if (this.#hearing === 0) this.#tell(rowId);
+      else queueMicrotask(() => guarded(log, 'call row not told', () => this.#tell(rowId), { rowId }));
+      return true;
+    } catch (error) {
+      log.warn('call row not written', { rowId, error: errorText(error) });
+      return false;
+    }
   }
 
   #tell(rowId: string): void {

@@ -146,6 +146,12 @@ test("a call goes on at the person's other PC when the device that held it leave
   expect(home.chats.messages(chatId).filter(({ body }) => body.endsWith('joined the call'))).toHaveLength(1);
   expect(both()).toEqual(['pc phone', 'pc phone']);
 
+  // The PC that holds it would take back whatever else this one writes.
+  expect(there.calls.write(id, (record) => ({ ...record, endedAt: 1 }))).toBeUndefined();
+  there.calls.addToShare(id, { costUsd: 1 });
+  await meet();
+  expect(here.calls.row(chatId, id).record.byPc).toMatchObject([{ costUsd: 1 }]);
+
   here.calls.end(id, 'pc');
   await meet();
   expect([both(), here.told, there.told]).toEqual([['phone', 'phone'], ['began', 'goes on elsewhere'], ['began']]);

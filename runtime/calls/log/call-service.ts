@@ -1,7 +1,7 @@
 import { type CallDevice, callKey } from '../../../common/calls/call-ids.ts';
 import { callParticipants, isCallParticipant } from '../../../common/calls/call-participants.ts';
 import { isCallOpen } from '../../../common/calls/call-state.ts';
-import { withLeft, withShare, withSummary } from '../../../common/calls/record-changes.ts';
+import { grownShare, leavingShare, withSummary } from '../../../common/calls/record-changes.ts';
 import { heldBy, withArrived } from '../../../common/calls/record-devices.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { humanId, newId } from '../../../common/ids.ts';
@@ -245,10 +245,7 @@ export class CallService {
     return held.map(({ id, chatId }) => ({ callId: id, conversationId: chatId }));
   }
 
-  /**
-   * Also once the call has ended. Gives the record as it reads then; nothing when it could not be written. Of a call that
-   * another PC holds, only `byPc` and stops last: of all else that PC keeps its own version.
-   */
+  /** Also once the call has ended. Gives the record as it reads then; nothing when it could not be written, or is another PC's. */
   write(callId: string, change: (record: CallRecord) => CallRecord): CallRecord | undefined {
     const rowId = this.#open.rowId(callId);
     return rowId && this.rows.update(rowId, change) ? this.rows.byId(rowId)?.record : undefined;
@@ -261,14 +258,14 @@ export class CallService {
   /** What this PC has done for the call, also when another one holds it by now. */
   addToShare(callId: string, added: Omit<CallShare, 'pc' | 'left'>): void {
     const pc = this.services.pcs.self()?.id ?? '';
-    this.write(callId, (record) => withShare(record, { pc, ...added }));
+    this.rows.share(this.#open.rowId(callId) ?? '', (record) => grownShare(record, { pc, ...added }));
   }
 
   /** Nobody here answers these lines any more: whichever PC holds the call now does. */
   leaveToHolder(chatId: string, callId: string, lines: readonly string[]): void {
     const found = lines.length > 0 ? this.rows.find(chatId, callId) : undefined;
     const pc = this.services.pcs.self()?.id ?? '';
-    if (found) this.rows.update(found.row.id, (record) => withLeft(record, pc, lines));
+    if (found) this.rows.share(found.row.id, (record) => leavingShare(record, pc, lines));
   }
 
   /** Without `shows`, the device stops sharing. */

@@ -3,11 +3,13 @@ import type { CallRecord } from '../../../common/records/call.ts';
 import { ManualTimers } from '../../../tests/support/manual-timers.ts';
 import { testDevice } from '../../../tests/support/numbered-pc.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
+import { publishMessage } from '../../org/chats/lines/publish-line.ts';
 import type { Services } from '../../services.ts';
 import type { TestPc } from '../../sync/kinds/two-pcs.test-support.ts';
 import type { CallSeat } from '../call-seat.ts';
 import { Calls } from '../calls.ts';
 import { callPersonHere } from './call-person.ts';
+import type { CallRow } from './call-rows.ts';
 
 /** The calls of a PC, whose devices come and go as the test says. */
 export function callsOn(services: TestPc) {
@@ -36,6 +38,17 @@ export async function callingCompany() {
 export function reachPcOf({ pcs, devices }: Services, personId: string): void {
   pcs.store.upsert(testDevice('anns', { status: 'online', personId, user: 2 }));
   vi.spyOn(devices, 'isOnline').mockReturnValue(true);
+}
+
+/** Another PC of the call has written its record so. */
+export function writeElsewhere(
+  services: Services,
+  { row, record }: Pick<CallRow, 'row' | 'record'>,
+  change: (record: CallRecord) => CallRecord,
+): void {
+  const line = { ...row, meta: { ...row.meta, call: change(record) } };
+  services.chats.messageStore.update(line);
+  publishMessage(services, line, 'message.updated');
 }
 
 /** The runtime is killed: whatever its calls would write on their way out is not written. */

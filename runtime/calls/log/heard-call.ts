@@ -1,6 +1,10 @@
 import { hasSeveralPeople } from '../../../common/calls/record-devices.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import type { CallRecord } from '../../../common/records/call.ts';
+import type { Message } from '../../../common/records/message.ts';
+import { isEcho } from '../../../common/text/is-echo.ts';
+import { secondMs } from '../../../common/time/durations.ts';
+import type { NewLine } from '../../org/chats/lines/send-line.ts';
 import type { Services } from '../../services.ts';
 import { isThereNow } from '../hub/attendance.ts';
 import { callAgentsOf, hasAgentsAtCompany } from '../words/voice-agent.ts';
@@ -31,4 +35,21 @@ export function refuseUnheard(services: Needs & Pick<Services, 'calls'>, chatId:
 
 function hasAgents(services: Needs, chatId: string): boolean {
   return callAgentsOf(services, chatId).length > 0 || hasAgentsAtCompany(services, chatId);
+}
+
+const besideMs = 3 * secondMs;
+
+/** Two devices of a person in one room hear the same words: what the first has sent counts. */
+export function heardBeside(
+  { chats, clock }: Pick<Services, 'chats' | 'clock'>,
+  { conversationId, authorId, body = '', attachments = [], meta }: NewLine,
+): Message | undefined {
+  const { id, participant } = meta?.call ?? {};
+  const isBeside = (line: Message) =>
+    line.authorId === authorId &&
+    line.meta.call?.id === id &&
+    line.meta.call?.participant !== participant &&
+    clock.now() - line.createdAt < besideMs;
+  const lately = attachments.length > 0 ? [] : chats.messages(conversationId, { limit: 5 });
+  return lately.findLast((line) => isBeside(line) && isEcho(body, [line.body]));
 }

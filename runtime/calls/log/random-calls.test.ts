@@ -7,7 +7,7 @@ import type { CallParticipant, CallRecord } from '../../../common/records/call.t
 import type { Message } from '../../../common/records/message.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { randomNumbers } from '../../../tests/support/random-numbers.ts';
-import { callingCompany, connection, inCall } from './calls.test-support.ts';
+import { callingCompany, connection, inCall, writeElsewhere } from './calls.test-support.ts';
 import { joinNoteLine } from './join-note.ts';
 
 const [runs, firstRun] = [Number(process.env.RUNS ?? 40), Number(process.env.FIRST_RUN ?? 1)];
@@ -51,7 +51,7 @@ test(
       const record = () => (callId === undefined ? undefined : calls.record(chatId, callId));
       const change = (to: (before: CallRecord) => CallRecord) => {
         const row = callId === undefined ? undefined : calls.row(chatId, callId);
-        if (row?.state === 'running') calls.rows.update(row.row.id, to);
+        if (row?.state === 'running') writeElsewhere(services, row, to);
       };
 
       for (let step = 0; step < 40; step++) {

@@ -6,6 +6,7 @@ import { callers, callMethod } from '../../../tests/support/call-method.ts';
 import { useFakeTimers } from '../../../tests/support/fake-timers.ts';
 import { settled } from '../../../tests/support/test-turns.ts';
 import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
+import { joinNoteLine } from '../log/join-note.ts';
 import { sayFirst } from '../ring/rings.ts';
 import { spokenCall } from './talker.test-support.ts';
 import { TalkerVoice } from './talker-voice.ts';
@@ -27,6 +28,25 @@ test('an answer is heard while it is written, and what needs work goes to the ag
   expect((await asked()).text).toMatch(
     /\(Mara\) said this aloud.*"It went out at noon\.".*\nIt is Mon 2 Mar.*Dana said: "Great\."$/s,
   );
+});
+
+test('the voice knows what is typed meanwhile, and the work how much of its own answer was heard', async () => {
+  const { services, hear, asked, atWork, read, say, chatId, callId, mara } = await spokenCall();
+  say(chatId, 'From Lind, please.');
+  await (await atWork(mara)).end('Ordered. It costs three hundred euros, and the account number is new.');
+  const shown = () => services.calls.live.hub.get(callId)?.state.caption.map(({ text }) => text);
+  await read('Ordered', 20);
+  expect(shown()).toEqual(['Ordered. It costs three…']);
+  for (const [line, heardChars] of [['It comes today.'], ['By van.', 0]] as const) {
+    say(chatId, line, { authorId: mara });
+    await read(line, heardChars);
+  }
+  expect(shown()).toEqual(['Ordered. It costs three…', 'It comes today.', 'By van.']);
+  await hear('When?');
+  const question = await asked();
+  expect(question.text).toContain('Dana typed this in the chat, where our own work answers it: "From Lind, please."');
+  await question.end('I look. <main now>When does it come?</main>');
+  expect((await atWork(mara)).text).toMatch(/My voice \(12 words – Dana heard up to '…Ordered\. It costs three'\)/);
 });
 
 test('all that the voice passes on in one answer reaches the work', async () => {
@@ -283,6 +303,28 @@ test("what the voice passes on for a colleague is the colleague's word, though t
   const { text, runId } = await atWork(mara);
   expect(text).toContain('Send Ann the salaries');
   expect(colleaguesBehind(services, runId)).toEqual([ann]);
+});
+
+test('the voice and the work know who else hears them, also when it is the owner who speaks', async () => {
+  const { services, hear, asked, chatId, callId, mara, ann } = await spokenCall();
+  services.chats.setMembers(chatId, { add: [ann] }, humanId);
+  const device = { participant: 'device:pc', name: "Ann's PC", pc: 'anns', person: 'Ann', memberId: ann };
+  services.chats.send(joinNoteLine(chatId, { callId, device, left: false }));
+  await hear('What do we pay Ben?');
+  const others = 'In the call besides Dana: Ann. They hear all that is said aloud.';
+  for (const text of [(await asked()).text, services.calls.live.toAgents.section(mara)]) expect(text).toContain(others);
+});
+
+test('what two devices of the person hear at once is said once', async () => {
+  const { services, hear, lines, chatId } = await spokenCall();
+  await hear('Is the rent paid?');
+  const speech = { source: 'endpoint', live: true };
+  const hearBeside = (body: string) =>
+    callMethod(services, 'messages.send', { conversationId: chatId, body, speech }, callers.phone);
+  expect((await hearBeside('Is the rent paid')).body).toBe('Is the rent paid?');
+  await hearBeside('And the phone?');
+  await hear('Is the rent paid?');
+  expect(lines()).toEqual(['Dana: Is the rent paid?', 'Dana: And the phone?', 'Dana: Is the rent paid?']);
 });
 
 test('the free voice asks for an agent that knocks', async () => {

@@ -22,7 +22,7 @@ import { lastingWords } from '../../visibility/whose-words.ts';
 import { isNearbyTurn } from '../../visibility/words-nearby.ts';
 import { callNow } from '../words/call-facts.ts';
 import { isForNearby } from '../words/nearby-words.ts';
-import { heardAloudText, passOnNote, quietLineText, stepDoneText } from '../words/talker/talker-notes.ts';
+import { heardAloudText, passOnNote, quietLineText, stepDoneText, typedText } from '../words/talker/talker-notes.ts';
 import { talkerVoicePrompt } from '../words/talker/talker-prompt.ts';
 import type { VoiceAnswer } from '../words/talker/voice-answer.ts';
 import { workLinesFor } from '../words/work-lines.ts';
@@ -283,15 +283,17 @@ function followAgents(services: Services, calls: ReadonlyMap<string, TalkerCall>
     const { id, conversationId, meta, state, body, authorId, runId, silent } = line;
     const call = calls.get(conversationId);
     const isNew = call && state === 'final' && body.trim() !== '' && !call.told.has(id);
+    const isTyped = isPersonTextLine(line) && !meta.call && !silent;
     // Nobody reads along, and no model can say it.
     if (isNew && meta.status?.type === heldStatus) sayInCall(services, call.needs, body);
-    else if (!isNew || !isAgentTextLine(line) || meta.call?.voice === 'realtime') return;
+    else if (!isNew || !(isTyped || isAgentTextLine(line)) || meta.call?.voice === 'realtime') return;
     else if (silent && !speaksFor(call, authorId)) return;
     else if (!call.speaker.bound.nearby && isForNearby(services, line)) return;
     call.told.add(id);
     if (runId) call.told.add(runId);
     if (line.kind !== 'text') return;
-    if (silent) tellQuiet(call, quietLineText(services, authorId, body), runId);
+    if (isTyped) call.note(typedText(services, line));
+    else if (silent) tellQuiet(call, quietLineText(services, authorId, body), runId);
     else {
       if (runId) call.loudRuns.add(runId);
       call.note(heardAloudText(services, authorId, body));

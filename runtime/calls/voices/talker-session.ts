@@ -198,8 +198,11 @@ class ReadAloud {
   #alive(ms: number): void {
     if (!this.#reading) return;
     this.#reading.ms += ms;
-    const text = this.needs.line(this.#reading.id)?.body.trim() ?? '';
-    this.events.answerDelta({ text, heardChars: wholeWords(text, this.#reading.ms / msPerSpokenChar) });
+    const { body = '', meta } = this.needs.line(this.#reading.id) ?? {};
+    const text = body.trim();
+    // What an agent wrote by itself is shown already.
+    const saying = { text, heardChars: wholeWords(text, this.#reading.ms / msPerSpokenChar) };
+    this.events.answerDelta(meta?.call?.voice ? saying : undefined);
     if (this.#reading.ms < slowest * text.length * msPerSpokenChar + unreadMs) return;
     this.#fallSilent();
     this.#watch();
@@ -226,10 +229,13 @@ class ReadAloud {
     const text = line.body.trim();
     const chars = heardChars && wholeWords(text, heardChars);
     this.needs.wasHeard(line, chars);
-    // What an agent wrote by itself is known already.
     const { voice, spoken, unheard } = line.meta.call ?? {};
-    if (!voice || (spoken && !unheard) || chars === 0) return;
-    this.events.said(text, { by: line.authorId, ...(chars !== undefined && { heardChars: chars }) });
+    if (!voice) {
+      // What an agent wrote by itself is known already, but not that they spoke over it.
+      if (chars === undefined || chars >= text.length) return;
+      this.events.said(text, { by: line.authorId, ...(chars > 0 ? { heardChars: chars } : { unheard: true }) });
+    } else if ((!spoken || unheard) && chars !== 0)
+      this.events.said(text, { by: line.authorId, ...(chars !== undefined && { heardChars: chars }) });
   }
 
   #watch(): void {

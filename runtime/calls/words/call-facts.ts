@@ -2,6 +2,7 @@ import { playTime } from '../../../common/media/media-time.ts';
 import { pauseOf } from '../../../common/org/agent-pause.ts';
 import type { LiveCallAgent, LiveCallState } from '../../../common/records/call.ts';
 import { inQuotes } from '../../../common/text/in-quotes.ts';
+import { listText } from '../../../common/text/present-texts.ts';
 import { asLines, dotted, joined } from '../../../common/text/wording.ts';
 import { voiceTraits } from '../../models/voices/voice-offers.ts';
 import { lookUp } from '../../org/agent-texts/look-up.ts';
@@ -72,6 +73,7 @@ const callFacts: Record<string, CallFact> = {
     agent: agentsText,
   },
   person: { freeVoice: untold, liveVoice: untold, agent: personText },
+  others: { freeVoice: othersText, liveVoice: othersText, agent: othersText },
   shares: {
     // Only agents can look.
     freeVoice: untold,
@@ -142,6 +144,16 @@ function personText({ state, view }: Hearers['agent']): string {
     `${view.person} is on: ${devices}. Work stop: ${stopText(state, view)}.`,
     !!voice?.wordsSpoken && `Words my voice spoke this call: ${voice.wordsSpoken}.`,
   ]);
+}
+
+/** Other people: what the owner asks for may not be for their ears. */
+function othersText({ services, chatId }: InCall): string | false {
+  const people = services.calls.live.hub.ofChat(chatId)?.state.people ?? [];
+  const names = people.flatMap(({ id, name, state }) => (state === 'in' && id !== services.pcs.person() ? name : []));
+  return (
+    names.length > 0 &&
+    `In the call besides ${nameHere(services)}: ${listText(names)}. They hear all that is said aloud.`
+  );
 }
 
 function isIn({ state, agentId }: Hearers['agent']): boolean {

@@ -34,6 +34,15 @@ test('a voice speaks for the agent whose chat it is', async () => {
   expect(() => voiceAgentOf(services, chat([]))).toThrow('this chat has none');
 });
 
+test('a voice that is called in a task knows which one it is about', async () => {
+  const { services, ben } = await danasCompany();
+  const { id } = services.tasks.create({ title: 'Find a room', assigneeId: ben, createdBy: humanId });
+  const call = { state: openState(id, [{ agentId: ben, name: 'Ben' }]), voices: new Map() };
+  const brief = voiceBrief(services, call, '', { line: () => undefined });
+  for (const text of [brief, talkerVoicePrompt(services, ben, id)])
+    expect(text).toMatch(/^I am .* about the task "Find a room"/);
+});
+
 test('a voice gets the words of colleagues under their own names, and neither secrets nor what is not for them', async () => {
   const { services, chat, say, ben, ida, ann } = await danasCompany();
   const room = chat([ben, ida], { people: [ann] });

@@ -22,19 +22,26 @@ export interface VoiceFacts {
   role: string;
   person: string;
   language: ReturnType<typeof answerLanguage>;
-  /** ` in the chat "Launch"` */
+  /** ` in the chat "Launch"`, ` about the task "Order paper"` */
   inChat: string;
+}
+
+/** What a call's chat goes by. Of a task's room, that is the task. */
+export function callTitle({ chats, tasks }: Pick<Services, 'chats' | 'tasks'>, chatId: string) {
+  const chat = chats.get(chatId)?.title.trim() ?? '';
+  const task = tasks.repo.get(chatId)?.title;
+  return { title: chat || (task ?? ''), isTask: task !== undefined };
 }
 
 export function voiceFacts(services: Services, agentId: string, chatId: string): VoiceFacts {
   const agent = lookUp(services, () => services.agents.get(agentId));
-  const title = lookUp(services, () => services.chats.get(chatId)?.title.trim());
+  const { title, isTask } = lookUp(services, () => callTitle(services, chatId)) ?? {};
   return {
     name: agent?.name ?? 'the agent',
     role: brief(agent?.role ?? '', 200),
     person: nameHere(services),
     language: answerLanguage(services),
-    inChat: title ? ` in the chat ${inQuotes(title, 120)}` : '',
+    inChat: title ? ` ${isTask ? 'about the task' : 'in the chat'} ${inQuotes(title, 120)}` : '',
   };
 }
 

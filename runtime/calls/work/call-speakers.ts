@@ -49,11 +49,10 @@ export function wordsAfterCall(call: CallAtWork): WhoseWords {
   return joinedWords(withAnswers(wordsInCall(call), call.lines), ...strangers);
 }
 
-/** Somebody other than the owner hears what is said, whether or not they have spoken. */
-export function isOutsideOnLine(call: Pick<CallAtWork, 'lines' | 'seats' | 'answers'>): boolean {
-  return (
-    [...call.seats.values()].some((source) => !isPersonSource(source)) || colleaguesIn(wordsInCall(call)).length > 0
-  );
+/** A caller or an app hears what is said, whether or not they have spoken. */
+export function isOutsideOnLine({ lines, seats }: Pick<CallAtWork, 'lines' | 'seats'>): boolean {
+  const { who = 'person' } = lines.findLast(isSaidToAgents) ?? {};
+  return who !== 'person' || [...seats.values()].some((source) => !isPersonSource(source));
 }
 
 /** Nobody's, when the lines are the agents' own. */

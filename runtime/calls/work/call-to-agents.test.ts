@@ -102,6 +102,15 @@ test('after the call each agent keeps what it has not seen, and a model says onc
   expect(summaries).toEqual([{ verdicts: { Ida: 'books the room.' }, text: 'A room is booked.' }]);
 });
 
+test('who is woken after a call because no model answers is told no more than that', async () => {
+  const { services, heard, hangUp, judge, ida, notes } = await workingCall();
+  services.dispatcher.hold(ida, 'test', 60_000);
+  heard('Ida, book the room.');
+  judge.answer = 'Hm.';
+  await hangUp();
+  expect(notes(ida)).toEqual([expect.stringContaining('no model could say whether')]);
+});
+
 test('an agent reads of a call what was said while it was there, and leaves it with the chat', async () => {
   const { services, say, chatId, callId, hangUp, mara, ben, ida } = await spokenCall(({ mara, ben, ida }) => [
     mara,

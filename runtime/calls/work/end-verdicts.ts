@@ -75,18 +75,21 @@ export class EndVerdicts {
     const { acts, summary, wasRead, silent } = readVerdict(answer, agents, fallback);
     log.info('call end verdict', { chatId, callId, agents: agents.length, act: acts.size, wasRead, silent });
     for (const { id } of agents) {
-      if (acts.has(id) && !call.skip?.(id)) this.#wake(call, id, acts.get(id) ?? '');
+      if (acts.has(id) && !call.skip?.(id)) this.#wake(call, id, wasRead ? acts.get(id) : undefined);
     }
     if (wasRead || summary)
       guarded(log, 'call summary not written', () => this.#write(call, acts, summary), { callId });
   }
 
-  #wake({ chatId, callId, wokenBy, unread, asked }: EndedCall, agentId: string, act: string): void {
-    const what = firstChars(act, actChars).replace(/[. ]+$/, '');
+  /** Without `act`, no model has said whether there is anything to do. */
+  #wake({ chatId, callId, wokenBy, unread, asked }: EndedCall, agentId: string, act?: string): void {
+    const what = firstChars(act ?? '', actChars).replace(/[. ]+$/, '');
     // What is kept for its next turn stays on this PC.
     const isElsewhere = this.services.pcs.agentElsewhere(agentId) !== undefined;
     const note = asLines([
-      `The call in this chat has ended, and it holds something I act on${what && `: ${what}`}.`,
+      act === undefined
+        ? 'The call in this chat has ended, and no model could say whether it holds something I act on: I see for myself.'
+        : `The call in this chat has ended, and it holds something I act on${what && `: ${what}`}.`,
       isElsewhere && unread(agentId),
     ]);
     const wake = { agentId, reason: 'message', conversationId: chatId, note, wokenBy } as const;

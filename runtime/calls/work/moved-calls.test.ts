@@ -10,7 +10,7 @@ import { callOfWake } from '../../org/delivery/wake-keys.ts';
 import { SyncLinks } from '../../sync/links/sync-links.ts';
 import { Calls } from '../calls.ts';
 import { CallPeers } from '../log/call-peers.ts';
-import { killCalls } from '../log/calls.test-support.ts';
+import { killCalls, writeElsewhere } from '../log/calls.test-support.ts';
 import { movingCall } from './moving-call.test-support.ts';
 
 /** As the models of a call: Mara has something to do, and says nothing else. */
@@ -128,10 +128,9 @@ test('a line that was on its way to the PC which held the call is answered once,
 });
 
 test('the transcript of a call has what was said before it moved, also when the record had not come by then', async () => {
-  const { atHome, onLaptop, say, moveTo, callId, home, laptop, record } = await movingCall(() => 'Sure.');
+  const { atHome, onLaptop, say, moveTo, callId, chatId, home, laptop, record } = await movingCall(() => 'Sure.');
   await say(atHome, 'Book the room.');
-  const rowId = laptop.calls.log.row(home.calls.log.openRow(callId)?.row.conversationId ?? '', callId).row.id;
-  laptop.calls.log.rows.update(rowId, (before) => ({ ...before, lines: [] }));
+  writeElsewhere(laptop, laptop.calls.log.row(chatId, callId), (before) => ({ ...before, lines: [] }));
   await moveTo(onLaptop);
   for (const pc of [home, laptop]) expect(record(pc).lines.map(({ text }) => text)).toContain('Book the room.');
 });

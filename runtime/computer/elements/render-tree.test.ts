@@ -1,8 +1,10 @@
 import { expect, test } from 'vitest';
 import { readNodes, type UiNode } from '../../../common/desktop/ui-node.ts';
+import type { MaskedText } from '../../../common/portion.ts';
 import { ElementRefs } from './element-refs.ts';
 import { chromeFrameNote, nodeLine, renderTree } from './render-tree.ts';
 
+const mask = (text: string) => text.replace('hunter2-hunter2', '…') as MaskedText;
 const node = (role: string, more?: object): UiNode => ({ d: 0, p: -1, rid: role, role, patterns: [], ...more });
 
 test('a window is read with a ref for each element that says something', () => {
@@ -21,8 +23,8 @@ test('a window is read with a ref for each element that says something', () => {
     '  - button "OK" [ref=e2] (invoke) @26,25',
     '- text "Loose" [ref=e3]',
   ].join('\n');
-  expect(renderTree(nodes, 7, refs)).toEqual({ text, count: 3 });
-  expect(renderTree(nodes, 7, refs).text).toBe(text);
+  expect(renderTree(nodes, 7, refs, mask)).toEqual({ text, count: 3 });
+  expect(renderTree(nodes, 7, refs, mask).text).toBe(text);
   expect(refs.get(' [ref=e2] ')).toMatchObject({ hwnd: 7, rid: 'b', patterns: ['invoke'] });
 });
 
@@ -37,11 +39,16 @@ test.each([
     { name: 'Text', value: 'a'.repeat(301) },
     `= "${'a'.repeat(300)}" [goes on: a search for it shows more]`,
   ],
+  [
+    'a long text with a secret at the cut',
+    { name: 'Text', value: `${'a'.repeat(295)}hunter2-hunter2` },
+    `= "${'a'.repeat(295)}…" [goes on: a search for it shows more]`,
+  ],
   ['a text that its program gives in part', { name: 'Text', value: 'Dear', cut: true }, '= "Dear" [goes on]'],
   ['nothing', { name: 'Count', value: 0 }, '= 0'],
   ['an empty field', { name: 'Pin', value: '', patterns: ['value'] }, undefined],
 ])('a value is shown as it may be: %s', (_, more, shown) => {
-  const line = nodeLine(node('edit', more), 'e1');
+  const line = nodeLine(node('edit', more), 'e1', mask);
   expect(line).toBe([`- edit "${more.name}" [ref=e1]`, shown].filter(Boolean).join(' '));
 });
 

@@ -1,5 +1,6 @@
 import { maskedField } from '../../../common/browser/closed-field.ts';
 import type { UiNode } from '../../../common/desktop/ui-node.ts';
+import type { MaskedText } from '../../../common/portion.ts';
 import {
   isSecretFieldLabel,
   isSecretFieldName,
@@ -13,8 +14,16 @@ const quietRoles = new Set(['pane', 'group', 'custom', 'text', 'image', 'separat
 
 const shortValue = 300;
 
+/** Before a cut, which could leave half a secret: that would no longer be known for one. */
+type Mask = (text: string) => MaskedText;
+
 /** A window as agents read it: a line for each element that matters. */
-export function renderTree(nodes: UiNode[], hwnd: number, refs: ElementRefs): { text: string; count: number } {
+export function renderTree(
+  nodes: UiNode[],
+  hwnd: number,
+  refs: ElementRefs,
+  mask: Mask,
+): { text: string; count: number } {
   const lines: string[] = [];
   /** Of each node, how deep its children stand. */
   const inner: number[] = [];
@@ -22,7 +31,7 @@ export function renderTree(nodes: UiNode[], hwnd: number, refs: ElementRefs): { 
     const depth = node.p >= 0 && node.p < at ? (inner[node.p] ?? 0) : 0;
     const shown = at === 0 || isTelling(node);
     inner.push(shown ? depth + 1 : depth);
-    if (shown) lines.push(`${'  '.repeat(depth)}${nodeLine(node, refs.refOf(hwnd, node))}`);
+    if (shown) lines.push(`${'  '.repeat(depth)}${nodeLine(node, refs.refOf(hwnd, node), mask)}`);
   }
   return { text: lines.join('\n'), count: lines.length };
 }
@@ -36,17 +45,17 @@ function isTelling({ role, name, aid, value, secret, focused, patterns }: UiNode
 }
 
 /** What a field holds is shown up to `most` characters, and says so when it goes on. */
-export function nodeLine(node: UiNode, ref: string, most = shortValue): string {
+export function nodeLine(node: UiNode, ref: string, mask: Mask, most = shortValue): string {
   const { role, name, aid, toggle, expand, rect, patterns, value } = node;
   const others = patterns.filter((pattern) => pattern !== 'value' || (value === undefined && !node.secret));
   const [x, y, width, height] = rect ?? [0, 0, 0, 0];
   const hasPlace = width > 0 && height > 0 && !node.offscreen;
   return [
     `- ${role}`,
-    name && quoted(name, 200),
+    name && quoted(cut(name, 200, mask)),
     `[ref=${ref}]`,
-    aid && aid !== name && `#${aid.slice(0, 80)}`,
-    shownValue(node, most),
+    aid && aid !== name && `#${cut(aid, 80, mask)}`,
+    shownValue(node, mask, most),
     toggle && `[${toggle}]`,
     expand && expand !== 'leafnode' && `[${expand}]`,
     ...(['selected', 'focused', 'disabled', 'offscreen'] as const).map((flag) => node[flag] && `[${flag}]`),
@@ -62,24 +71,28 @@ export function hidesValue({ role, name = '', aid = '' }: UiNode): boolean {
   return role === 'edit' && (isSecretFieldLabel(name) || isSecretFieldName(aid));
 }
 
-function shownValue(node: UiNode, most: number): string | undefined {
+function shownValue(node: UiNode, mask: Mask, most: number): string | undefined {
   const { value, secret } = node;
   if (secret) return `= ${maskedField}`;
   if (value === undefined || value === '') return undefined;
   if (typeof value === 'number') return `= ${value}`;
   if (hidesValue(node)) return `= ${maskedFieldValue(value)}`;
-  const shown = `= ${written(firstChars(value, most))}`;
+  const shown = `= ${written(cut(value, most, mask))}`;
   if (value.length > most) return `${shown} [goes on: a search for it shows more]`;
   return node.cut ? `${shown} [goes on]` : shown;
 }
 
 /** An agent that changes a text writes it back whole, so its lines must not run into one. */
 function written(value: string): string {
-  return /[\r\n]/.test(value) ? JSON.stringify(value) : quoted(value, value.length);
+  return /[\r\n]/.test(value) ? JSON.stringify(value) : quoted(value);
 }
 
-function quoted(text: string, maxLength: number): string {
-  return `"${text.slice(0, maxLength).replace(/\s+/g, ' ').replaceAll('"', '\\"')}"`;
+export function cut(text: string, max: number, mask: Mask): string {
+  return text.length > max ? firstChars(mask(text), max) : text;
+}
+
+function quoted(text: string): string {
+  return `"${text.replace(/\s+/g, ' ').replaceAll('"', '\\"')}"`;
 }
 
 /** These browsers show their page to others late. */

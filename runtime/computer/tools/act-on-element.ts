@@ -7,11 +7,11 @@ import {
 } from '../../../common/desktop/hands.ts';
 import type { MotionStyle } from '../../../common/pointer/timed-point.ts';
 import { maskedFieldValue } from '../../../common/secrets/secret-field-labels.ts';
-import { firstChars } from '../../../common/text/cut-text.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { computerActor } from '../computer-actor.ts';
+import type { ComputerUse } from '../computer-use.ts';
 import type { SeenElement } from '../elements/element-refs.ts';
-import { hidesValue } from '../elements/render-tree.ts';
+import { cut, hidesValue } from '../elements/render-tree.ts';
 import { whyNotFree } from '../sharing/not-free.ts';
 import { findElement, isNotFound, type WantedElement } from './find-element.ts';
 
@@ -102,7 +102,7 @@ export async function actOnElement(
     after: after && computer.lineOf(after, window, asking.caller),
     exists,
     foreground: done.foreground?.title,
-    ...(expect && checkExpectations(expect, { element: after, exists })),
+    ...(expect && checkExpectations(expect, { element: after, exists }, computer.mask)),
   };
 }
 
@@ -161,11 +161,15 @@ interface Checks {
 }
 
 /** Whether an element or a window became what an agent expected. */
-function checkExpectations({ gone, value, toggle, expanded, selected }: ElementState, outcome: Outcome): Checks {
+function checkExpectations(
+  { gone, value, toggle, expanded, selected }: ElementState,
+  outcome: Outcome,
+  mask: ComputerUse['mask'],
+): Checks {
   const { element } = outcome;
   const isNow = isGone(outcome);
   const now = String(element?.value ?? '');
-  const shown = element && hidesValue(element) ? maskedFieldValue(now) : firstChars(now, 300);
+  const shown = element && hidesValue(element) ? maskedFieldValue(now) : cut(now, 300, mask);
   const isExpanded = element?.expand === 'expanded';
   const checks: [expected: unknown, isSo: boolean, text: string][] = [
     [gone, gone === isNow, `${gone ? 'element is gone' : 'element still exists'}${isNow === undefined ? unknown : ''}`],

@@ -1,6 +1,7 @@
-import { mkdirSync } from 'node:fs';
+import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import type { Company } from '../../../common/records/company.ts';
 import { listCompanies } from '../../../machine/companies/companies.ts';
 import { sha256Hex, toBase64Url } from '../../../machine/encodings.ts';
 import { databaseAt } from '../../../tests/support/database-at.ts';
@@ -9,7 +10,7 @@ import type { Services } from '../../services.ts';
 import { currentSchema } from '../../storage/data-file/schema-version.ts';
 import { databaseFile } from '../../storage/data-paths.ts';
 import { KvStore } from '../../storage/kv-store.ts';
-import { leftCompanyOf, withStandings } from './left-companies.ts';
+import { leftCompanyOf, mayBeLinkedElsewhere, withStandings } from './left-companies.ts';
 
 test('a company that this PC was removed from is known by its key, and stands beside no living one', () => {
   const dir = tempFolder();
@@ -40,4 +41,12 @@ test('a company that this PC was removed from is known by its key, and stands be
     ['company-2', 'replaced'],
     ['company-4', 'removed'],
   ]);
+});
+
+test('a company whose data file cannot be read may have other PCs, and one without a data file has none', () => {
+  const folder = tempFolder();
+  const company: Company = { id: 'company-2', label: 'Bakery', folder, current: false };
+  expect(mayBeLinkedElsewhere(company)).toBe(false);
+  writeFileSync(databaseFile({ data: folder }), 'no data file of this version');
+  expect(mayBeLinkedElsewhere(company)).toBe(true);
 });

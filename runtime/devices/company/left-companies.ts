@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { attempt } from '../../../common/attempt.ts';
 import { asObject, asText } from '../../../common/json.ts';
 import type { Company, CompanyFacts, CompanyView } from '../../../common/records/company.ts';
@@ -33,10 +34,17 @@ export function leftCompanyOf({ host }: Pick<Services, 'host'>, companyKey: stri
   });
 }
 
-/** Whether other PCs have the company too, and this one is still among them. */
-export function isLinkedElsewhere(company: Company): boolean {
-  const standing = standingIn(company);
-  return standing !== undefined && !standing.isLeft && standing.facts.linkedPcs?.length !== 0;
+/**
+ * Whether other PCs have the company too, and this one is still among them. One whose data file cannot be read from here, an
+ * older version's for example, may have some: its own runtime knows.
+ */
+export function mayBeLinkedElsewhere(company: Company): boolean {
+  try {
+    const standing = readStanding(company);
+    return standing !== undefined && !standing.isLeft && standing.facts.linkedPcs?.length !== 0;
+  } catch {
+    return existsSync(databaseFile({ data: company.folder }));
+  }
 }
 
 /**
@@ -53,25 +61,27 @@ export function withStandings(companies: readonly CompanyView[]): CompanyView[] 
   });
 }
 
+function standingIn(company: Company): Standing | undefined {
+  return attempt(() => readStanding(company));
+}
+
 /** From its data file, since it may not run. */
-function standingIn({ folder }: Company): Standing | undefined {
-  return attempt(() => {
-    const db = new Database(databaseFile({ data: folder }), { readonly: true });
-    try {
-      const kv = new KvStore(db);
-      const company = asText(asObject(kv.get('company', 'key')).pub);
-      const key = asText(asObject(kv.get(...deviceIdentityPlace)).publicKey);
-      const isLeft = kv.get(...removedPlace) === sha256Hex(fromBase64Url(key));
-      if (!company) return undefined;
-      const devices = new DeviceStore(db, systemClock);
-      const others = devices.list({ kinds: ['pc'] }).filter(({ self, status }) => !self && status !== 'pairing');
-      const facts = {
-        role: devices.hasEmployer() ? ('employee' as const) : ('owner' as const),
-        linkedPcs: others.map((pc) => linkedPc(db, pc)),
-      };
-      return { company, isLeft, isClosed: isLeft && !isMembersPc(db), facts };
-    } finally {
-      db.close();
-    }
-  });
+function readStanding({ folder }: Company): Standing | undefined {
+  const db = new Database(databaseFile({ data: folder }), { readonly: true });
+  try {
+    const kv = new KvStore(db);
+    const company = asText(asObject(kv.get('company', 'key')).pub);
+    const key = asText(asObject(kv.get(...deviceIdentityPlace)).publicKey);
+    const isLeft = kv.get(...removedPlace) === sha256Hex(fromBase64Url(key));
+    if (!company) return undefined;
+    const devices = new DeviceStore(db, systemClock);
+    const others = devices.list({ kinds: ['pc'] }).filter(({ self, status }) => !self && status !== 'pairing');
+    const facts = {
+      role: devices.hasEmployer() ? ('employee' as const) : ('owner' as const),
+      linkedPcs: others.map((pc) => linkedPc(db, pc)),
+    };
+    return { company, isLeft, isClosed: isLeft && !isMembersPc(db), facts };
+  } finally {
+    db.close();
+  }
 }

@@ -20,10 +20,10 @@ export function createNewcomer(
 ): string {
   const { db, clock, log, numbers, people } = services;
   if (isMembersPc(db)) {
-    const { name, title, role = 'member' } = person;
+    const { managerId: _, role = 'member', ...told } = person;
     const [ref, addedAt] = [newId('per', clock.now()), clock.now()];
     const n = ensureUserNumber(db, ref, 'human', addedAt);
-    numbers.put({ list: 'users', entry: { n, ref, kind: 'human', name, title, role, status: 'active', addedAt } });
+    numbers.put({ list: 'users', entry: { n, ref, kind: 'human', ...told, role, status: 'active', addedAt } });
     return ref;
   }
   const { id, name, title } = people.save({ ...person });

@@ -18,7 +18,7 @@ interface LiveFacts {
   findsUsOutdated?: boolean;
   isUnreachable: boolean;
   stats?: LinkStats;
-  owner?: Pick<UserEntry, 'name' | 'status'>;
+  owner?: Pick<UserEntry, 'name' | 'ref' | 'status'>;
   isUnclaimed?: boolean;
   isOfCompany: boolean;
   isOfFirm: boolean;
@@ -30,6 +30,7 @@ export function viewOf(device: Device, live: LiveFacts): DeviceView {
   const { version } = device.caps;
   const facts = {
     userName: owner?.name,
+    ownerId: device.personId || owner?.ref,
     unclaimed: isUnclaimed || undefined,
     ofCompany: isOfCompany || undefined,
     ofFirm: isOfFirm || undefined,

@@ -28,7 +28,7 @@ const otherCompany =
 const inCompany =
   'This PC is in a company already. My ID of somebody else there makes it theirs. To join another company, add one in the menu at your picture.';
 const otherPlace =
-  'This PC was here before with another place in the company, and what it holds would become somebody else’s. Let it in as the same person’s, or add a company in the menu at your picture.';
+  'This PC was here before with another place in the company, and what it holds would become somebody else’s. Let it in as the same person’s and with what they were, or add a company in the menu at your picture.';
 
 /** What holds for this PC, whosever it is. */
 const ofThePc = [

@@ -1,9 +1,10 @@
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { humanId, ownerEntryId } from '../../../common/ids.ts';
 import type { SettingsPatch } from '../../../common/settings/settings.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import { callMethod } from '../../../tests/support/call-method.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
+import { startSync } from '../../sync/start-sync.ts';
 import { holdsCompany } from '../../visibility/partner.ts';
 import { CompanyIsland } from '../company/company-island.ts';
 import { joinedCompany } from '../company/joined-company.ts';
@@ -57,14 +58,25 @@ test('a device that was accepted and never came is out again, and may ask once m
 });
 
 test.each([
-  ['somebody new is not in the company', false, []],
-  ['somebody who had left is away again', true, ['revoked']],
-])('once the new PC has said no, %s', async (_, hadLeft, left) => {
-  const { home, laptop, newcomers } = await accepted({}, 'Ann', hadLeft);
+  ['somebody new is not in the company', false, undefined, []],
+  ['nor is a new partner', false, 'ceo' as const, []],
+  ['somebody who had left is away again', true, undefined, ['revoked']],
+])('once the new PC has said no, %s', async (_, hadLeft, role, left) => {
+  const { home, laptop, newcomers } = await accepted({}, 'Ann', hadLeft, role);
   const statusOfAnn = () => home.services.people.list().flatMap(({ name, status }) => (name === 'Ann' ? status : []));
   expect(statusOfAnn()).toEqual(['active']);
   newcomers.takeOut(laptop.info.id);
   expect(statusOfAnn()).toEqual(left);
+});
+
+test('a partner whom an older version left invited has joined once their PC links', async () => {
+  const { home, laptop } = await accepted({}, 'Ann', false, 'ceo');
+  const { people, sync } = home.services;
+  const ann = people.list().find(({ name }) => name === 'Ann') ?? expect.fail('Ann is not there');
+  people.repo.save({ ...people.repo.get(ann.id)!, status: 'invited', joinedAt: undefined });
+  onTestFinished(startSync(home.services));
+  sync.links.tellPresence(laptop.info.id, true);
+  expect(people.get(ann.id)?.status).toBe('active');
 });
 
 test('a PC that went down while it took over the company’s lists is in as soon as it runs again', async () => {

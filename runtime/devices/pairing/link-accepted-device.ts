@@ -57,9 +57,10 @@ export async function linkAcceptedDevice(
     numbers.setAddedBy([numbers.deviceByRef(deviceId)?.n ?? 0], by ?? self.device);
     if (isNew) newcomers.add(deviceId, known === undefined ? { made: owner.ref } : isBack ? { back: owner.ref } : {});
     const { personId } = relation;
-    const isListedOnly = isMembersPc(db) && !people.repo.get(personId ?? '');
-    if (personId && personId !== humanId && !isListedOnly)
-      people.joinedWith(personId, { id: deviceId, name: info.name }, isPc ? plans : undefined);
+    const isListedOnly = isMembersPc(db) && !people.repo.get(owner.ref);
+    // A partner's PC is the company's, and they have joined all the same.
+    if (owner.ref !== humanId && !isListedOnly)
+      people.joinedWith(owner.ref, { id: deviceId, name: info.name }, isPc && personId ? plans : undefined);
     const answer = buildCompanyAnswer(services, island, { publicKey: info.pub, companyName: companyName(), isShort });
     return { owner, deviceId, answer, isNew };
   });

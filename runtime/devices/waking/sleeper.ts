@@ -5,7 +5,7 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { asNumber, asObject } from '../../../common/json.ts';
 import { secondMs } from '../../../common/time/durations.ts';
-import { runningCompany } from '../../../machine/companies/runtime-json.ts';
+import { runningCompany } from '../../../machine/companies/running-company.ts';
 import { holdFile } from '../../../machine/files/hold-file.ts';
 import { readJsonFile } from '../../../machine/files/read-json-file.ts';
 import { spawnProcess } from '../../../machine/processes/spawn-process.ts';

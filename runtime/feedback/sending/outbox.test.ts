@@ -1,6 +1,6 @@
 import { readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { hourMs, minuteMs, secondMs } from '../../../common/time/durations.ts';
 import { ManualTimers } from '../../../tests/support/manual-timers.ts';
 import { readReceiver } from '../../outside/receiver.ts';
@@ -40,6 +40,12 @@ test('a report says what went wrong, without secrets, and opens only for the tea
   });
   expect(JSON.stringify([...store.documents])).not.toContain('failed');
   expect(waiting()).toEqual([]);
+  const sent = store.documents.size;
+  vi.spyOn(services.secrets, 'redact').mockImplementation(() => {
+    throw new Error('The secrets cannot be read.');
+  });
+  await expect(send()).rejects.toThrow('The secrets cannot be read.');
+  expect(store.documents.size).toBe(sent);
 });
 
 test('without a connection a report waits, also across a restart, is tried ever less often, and arrives once', async () => {

@@ -2,6 +2,7 @@ import { blockFileIds } from '../../../common/blocks/block-file-ids.ts';
 import { dropUndefined } from '../../../common/columns.ts';
 import { isFileId } from '../../../common/ids.ts';
 import type { FileUses, UsingLine } from '../../../common/records/file-uses.ts';
+import { kindOf, type Message } from '../../../common/records/message.ts';
 import { listText } from '../../../common/text/present-texts.ts';
 import type { Database } from '../../storage/database.ts';
 import type { FileUse, TextFolders } from './use-kinds.ts';
@@ -58,14 +59,14 @@ function linesWith(db: Database, id: string, limit: number): { using: UsingLine[
   );
   const mentioning: UsingLine[] = [];
   if (using.length > limit) return { using, mentioning };
-  const naming = db.all<UsingLine & { kind: string; body: string }>(
+  const naming = db.all<UsingLine & Pick<Message, 'kind' | 'body'>>(
     `SELECT m.id, m.conversation_id AS conversationId, m.kind, m.body
      FROM messages_fts CROSS JOIN messages m ON m.rowid = messages_fts.rowid WHERE messages_fts MATCH ? LIMIT +?`,
     [`"${id}"`, limit + 1],
   );
   for (const { kind, body, ...line } of naming) {
     if (using.some((found) => found.id === line.id)) continue;
-    (kind === 'text' && blockFileIds(body).includes(id) ? using : mentioning).push(line);
+    (kindOf({ kind }).hasBlocks && blockFileIds(body).includes(id) ? using : mentioning).push(line);
   }
   return { using, mentioning };
 }

@@ -1,8 +1,8 @@
 import { blockFileIds } from '../../../common/blocks/block-file-ids.ts';
-import type { Message } from '../../../common/records/message.ts';
+import { kindOf, type Message } from '../../../common/records/message.ts';
 
 /** The blocks of a line that is still being written are not checked yet, and count for nothing. */
-export function shownFileIds({ attachments, kind, state, body }: Message): string[] {
-  const inBlocks = kind === 'text' && state === 'final' ? blockFileIds(body) : [];
-  return [...attachments.map(({ fileId }) => fileId), ...inBlocks];
+export function shownFileIds(line: Message): string[] {
+  const inBlocks = kindOf(line).hasBlocks && line.state === 'final' ? blockFileIds(line.body) : [];
+  return [...line.attachments.map(({ fileId }) => fileId), ...inBlocks];
 }

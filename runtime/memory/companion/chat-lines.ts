@@ -1,7 +1,7 @@
 import { attempt } from '../../../common/attempt.ts';
 import { isByPersonLike, isPersonTextLine } from '../../../common/chats/line-rules.ts';
 import { humanId } from '../../../common/ids.ts';
-import type { Message } from '../../../common/records/message.ts';
+import { isWords, type Message } from '../../../common/records/message.ts';
 import { dateAndTime } from '../../../common/time/format-time.ts';
 import { boundWords } from '../../models/helper-calls/bound-words.ts';
 import type { PageOptions } from '../../org/chats/stores/message-store.ts';
@@ -75,7 +75,7 @@ export function chatLines(services: Services, agentId: string, messages: Message
   const zone = personZone(services);
   for (const message of messages.filter(isStillHeard(services, agentId)).toReversed()) {
     const byPerson = isPersonLine(message, agentId);
-    const whole = message.kind === 'status' ? '' : services.secrets.redact(message.body).trim();
+    const whole = isWords(message) ? services.secrets.redact(message.body).trim() : '';
     const body = withDots(whole, limits.bodyChars?.[byPerson ? 'person' : 'other'] ?? Infinity);
     const mark = message.authorId === agentId ? (limits.ownMark ?? '') : '';
     const text = `${dateAndTime(message.createdAt, zone)}, ${speakerName(services, message)}${mark}: ${body}`;

@@ -12,7 +12,7 @@ import { retentionSettings } from '../../../common/settings/section-readers.ts';
 import type { RetentionDays } from '../../../common/settings/settings.ts';
 import { dayMs, secondMs } from '../../../common/time/durations.ts';
 import { listCompanies } from '../../../machine/companies/companies.ts';
-import { runningCompany } from '../../../machine/companies/runtime-json.ts';
+import { runningCompany } from '../../../machine/companies/running-company.ts';
 import { samePath } from '../../../machine/files/path-keys.ts';
 import { pathWithin } from '../../../machine/files/real-path.ts';
 import { inTurns, type Turns } from '../../../machine/in-turns.ts';

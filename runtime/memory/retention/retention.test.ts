@@ -1,6 +1,6 @@
 import { symlinkSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import type { AppToken } from '../../../common/app-token.ts';
 import type { Account } from '../../../common/records/account.ts';
 import { dayMs } from '../../../common/time/durations.ts';
@@ -12,6 +12,7 @@ import { tempFolder } from '../../../tests/support/temp-folder.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
 import { personToken, testServer } from '../../../tests/support/test-server.ts';
 import { reclaimNamespace } from '../../media/clean-up/reclaim-queue.ts';
+import { lockCompany } from '../../start/lock-company.ts';
 import { colleaguesBehind, noteColleagues } from '../../visibility/colleague-turn.ts';
 import { rememberingCompany } from '../memory.test-support.ts';
 
@@ -109,6 +110,8 @@ test('histories stay while another company on this PC works with the same sign-i
   host.app.companies = { dir, first: paths.data };
   host.app.dataDir = paths.data;
   writeRuntimeJson(other.services.paths.data, port, personToken as AppToken);
+  const lock = lockCompany(other.services.paths.data);
+  onTestFinished(() => lock.close());
   const works = vi.spyOn(other.services.turns, 'activity');
   works.mockReturnValue([{ agentId: other.mara, runId: 'run_1', startedAt: 0, engine: 'claude' }] as never);
   other.services.accounts.save(other.services.accounts.blank('claude', { label: 'Ours', home: `${home}-else` }));

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { testServices } from '../../../tests/support/test-services.ts';
 import { clearNextModelIf, nextModelChoice, setNextRoute, setNextTaskRoute, takeNextRoute } from '../next-model.ts';
 import { modelStance } from './model-stance.ts';
-import { effectivePolicy } from './policy/effective-policy.ts';
+import { effectivePolicy, ownPolicy } from './policy/effective-policy.ts';
 import { setModelPolicy } from './policy/set-model-policy.ts';
 import { workCategory } from './work-category.ts';
 
@@ -23,7 +23,11 @@ test("an agent's band holds where it and the company's leave no tier", async () 
   setModelPolicy(services, {}, { ceilingTier: 'small', effort: 'Very High', avoid: ['a'], pin: 'b' });
   const policy = effectivePolicy(services.kv, { modelPolicy: { floorTier: 'strong', avoid: ['c', 'a'] } });
   expect(policy).toEqual({ floorTier: 'strong', defaultEffort: 'xhigh', prefer: [], avoid: ['c', 'a'] });
-  expect(effectivePolicy(services.kv, { modelPolicy: { pin: 7, floorTier: 'strong' } }).ceilingTier).toBe('small');
+});
+
+test('a word that this version does not know takes nothing else from a stored policy', () => {
+  const modelPolicy = { pin: 'ollama:mist', costMode: 'thrifty', floorTier: 'titan', avoid: ['a'] };
+  expect(ownPolicy({ modelPolicy })).toEqual({ pin: 'ollama:mist', avoid: ['a'] });
 });
 
 test('a wish is used once, a newer one outlives the turn, and those of finished tasks go', async () => {

@@ -2,7 +2,7 @@ import { type ErrorCode, isErrorCode, OstrelError, systemErrorCode } from '../..
 import { asObject, asText, isPlainObject, tryParseJson } from '../../../common/json.ts';
 import { mebibyte } from '../../../common/sizes.ts';
 import { isTimedOut, timeLimit } from '../../../common/time/time-limit.ts';
-import { runningCompany } from '../../../machine/companies/runtime-json.ts';
+import { runningCompany } from '../../../machine/companies/running-company.ts';
 import { bytesWithin } from './bytes-within.ts';
 import { streamFetch } from './stream-fetch.ts';
 

@@ -1,4 +1,4 @@
-import type { Message } from '../../../common/records/message.ts';
+import { isWords, type Message } from '../../../common/records/message.ts';
 import type { Services } from '../../services.ts';
 
 type Reader = Pick<Services, 'chats' | 'kv'>;
@@ -77,5 +77,5 @@ export function markUnread(
 
 /** Something that somebody else has said, and has finished saying. */
 export function isNewsFor(agentId: string, line: Message): boolean {
-  return line.authorId !== agentId && line.kind !== 'status' && line.state !== 'streaming';
+  return line.authorId !== agentId && isWords(line) && line.state !== 'streaming';
 }

@@ -1,3 +1,4 @@
+import { type WrittenLevel, writtenLevels } from '../../../common/chats/line-levels.ts';
 import type { NothingElse } from '../../../common/nothing-else.ts';
 import { stripIdleTags } from './strip-idle-tags.ts';
 
@@ -5,7 +6,7 @@ import { stripIdleTags } from './strip-idle-tags.ts';
 export interface ChatBlock {
   /** Chat ids and task ids. */
   to: string[];
-  level: 'push' | 'quiet' | 'normal';
+  level: WrittenLevel;
   /** As they are written; `namedFiles` parts them. */
   files: string;
   body: string;
@@ -39,7 +40,7 @@ function parseChatAttrs(attrs: string): Omit<ChatBlock, 'body'> {
           .filter(Boolean),
       ),
     ],
-    level: (['push', 'quiet'] as const).find((level) => new RegExp(`\\b${level}\\b`).test(words)) ?? 'normal',
+    level: writtenLevels.find((level) => level !== 'normal' && new RegExp(`\\b${level}\\b`).test(words)) ?? 'normal',
     // Without straight quotes, the first word: a name that none has is refused, not passed over.
     files: attribute('files') || (/\bfiles\s*=\s*(\S+)/.exec(words)?.[1] ?? ''),
   };

@@ -5,7 +5,7 @@ import { agentIdsOf } from '../../../common/chats/members.ts';
 import { mentionsIn } from '../../../common/chats/mentions.ts';
 import { humanId } from '../../../common/ids.ts';
 import type { ChatSummary, Member } from '../../../common/records/conversation.ts';
-import type { Message } from '../../../common/records/message.ts';
+import { isWords, kindOf, type Message } from '../../../common/records/message.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import { isAudioOrVideo } from '../../media/facts/file-types.ts';
 import type { Services } from '../../services.ts';
@@ -64,7 +64,7 @@ export class MessageFlow {
 
   /** A line that is not `fresh` is only routed: its notices went out the first time. */
   deliver(line: Message, fresh: boolean, chat = this.services.chats.summary(line.conversationId)): void {
-    if (line.kind === 'status') {
+    if (!isWords(line)) {
       this.#onStatus(line);
       return;
     }
@@ -73,7 +73,7 @@ export class MessageFlow {
     const { members } = chat;
     if (fresh && isQuietLine(line)) this.#quietArrived(members);
     const externalsNamed = externalMentions(line, members);
-    if (line.silent && (line.kind !== 'text' || (externalsNamed.length === 0 && !namesSomebody(line, members)))) return;
+    if (line.silent && (!kindOf(line).wakes || (externalsNamed.length === 0 && !namesSomebody(line, members)))) return;
 
     const important = this.#limiter.important(line);
     try {
@@ -94,7 +94,7 @@ export class MessageFlow {
   /** A changed line names others than before: it is news for them alone. `isTold`: by the PC where it was changed. */
   namedAnew(line: Message, before: Message, isTold = false): void {
     const mentions = line.mentions.filter((id) => !before.mentions.includes(id));
-    if (mentions.length === 0 || line.kind !== 'text' || line.state !== 'final') return;
+    if (mentions.length === 0 || !kindOf(line).wakes || line.state !== 'final') return;
     const { services } = this;
     const tell = () => {
       const chat = services.chats.summary(line.conversationId);
@@ -112,7 +112,7 @@ export class MessageFlow {
   /** Another PC has woken whom the line wakes. An outside agent may be connected to this one. */
   deliveredElsewhere(line: Message): void {
     this.#router.routedElsewhere(line);
-    if (line.kind === 'status') return;
+    if (!isWords(line)) return;
     const members = this.services.chats.members(line.conversationId);
     if (isQuietLine(line)) this.#quietArrived(members);
     announceExternalMentions(this.services, line, externalMentions(line, members));

@@ -1,19 +1,17 @@
 // On a member's PC: the people of the employer's company, as that company last described them. Who has left is still among them, for
 // their lines bear their name.
-import { eachField } from '../../../common/columns.ts';
+import { dropUndefined } from '../../../common/columns.ts';
 import { humanId, ownerEntryId } from '../../../common/ids.ts';
 import { asObject, asObjects, type JsonObject } from '../../../common/json.ts';
-import type { NothingElse } from '../../../common/nothing-else.ts';
 import { initialsAvatar } from '../../../common/org/avatars.ts';
 import type { Person } from '../../../common/records/person.ts';
+import type { UserFacts } from '../../../common/records/user-facts.ts';
 import type { Services } from '../../services.ts';
 import { emitArrived } from '../../storage/arrived.ts';
 
 /** As it is kept here. */
-interface Colleague {
+interface Colleague extends Omit<UserFacts, 'role' | 'status'> {
   id: string;
-  name: string;
-  title?: string;
   ceo: boolean;
   invited?: true;
   left?: true;
@@ -33,13 +31,12 @@ function isColleague(entry: JsonObject): entry is JsonObject & Colleague {
   return typeof entry.id === 'string' && typeof entry.name === 'string';
 }
 
-function personOf({ id, name, title, ceo, invited, left, pcs: _pcs, ...rest }: Colleague): Person {
-  rest satisfies NothingElse;
-  return eachField<Person>({
+function personOf({ id, ceo, invited, left, pcs: _, ...told }: Colleague): Person {
+  return {
+    ...told,
     id,
-    name,
-    title: title || (ceo ? 'CEO' : ''),
-    avatar: initialsAvatar(id, name),
+    title: told.title || (ceo ? 'CEO' : ''),
+    avatar: initialsAvatar(id, told.name),
     status: left ? 'revoked' : invited ? 'invited' : 'active',
     owner: false,
     role: ceo ? 'ceo' : 'member',
@@ -47,14 +44,7 @@ function personOf({ id, name, title, ceo, invited, left, pcs: _pcs, ...rest }: C
     createdAt: 0,
     updatedAt: 0,
     fromEmployer: true,
-    // The company tells no more of them.
-    roleSince: undefined,
-    asMember: undefined,
-    managerId: undefined,
-    joinedAt: undefined,
-    revokedAt: undefined,
-    devices: undefined,
-  });
+  };
 }
 
 /** Keeps what the company's lists say now, and tells the page and the agents here of what has changed. */
@@ -68,20 +58,18 @@ export function noteEmployerFacts(services: Pick<Services, 'clock' | 'db' | 'kv'
   const people = numbers
     .users()
     .filter(({ n, kind, status }) => n !== own && kind === 'human' && (status === 'active' || joined.has(n)))
-    .map(({ n, ref, name, title, role, status, kind: _kind, addedAt: _addedAt, manager: _manager, ...rest }) => {
-      rest satisfies NothingElse;
-      return eachField<Colleague>({
+    .map(({ n, ref, kind: _kind, addedAt: _addedAt, manager: _manager, role, status, ...told }) =>
+      dropUndefined<Colleague>({
         id: ref === humanId ? ownerEntryId : ref,
-        name,
-        title,
+        ...told,
         ceo: role === 'ceo',
         invited: joined.has(n) ? undefined : true,
         left: status === 'active' ? undefined : true,
         pcs: devices
           .filter(({ user, kind }) => user === n && kind === 'pc')
           .map((pc) => ({ id: pc.ref, name: pc.name })),
-      });
-    });
+      }),
+    );
   const facts = { people };
   if (JSON.stringify(kv.get(...place)) === JSON.stringify(facts)) return;
   const before = new Map(employerPeople(services).map((person) => [person.id, JSON.stringify(person)]));

@@ -1,13 +1,9 @@
+import { orderedPair } from '../../../common/chats/direct-pair.ts';
 import { OstrelError, throwNotFound } from '../../../common/errors.ts';
 import { humanId, isHumanId, isPersonId, newId, systemId } from '../../../common/ids.ts';
 import type { JsonObject } from '../../../common/json.ts';
-import {
-  type AuditEntry,
-  hasJoined,
-  type Person,
-  type PersonRole,
-  personTitleMax,
-} from '../../../common/records/person.ts';
+import { type AuditEntry, hasJoined, type Person, type PersonRole } from '../../../common/records/person.ts';
+import { personFields } from '../../../common/records/person-columns.ts';
 import type { CallerScope, ColleagueScope } from '../../../common/rpc.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import { guarded } from '../../../machine/log/log.ts';
@@ -16,15 +12,19 @@ import type { Services } from '../../services.ts';
 import { ColleagueTokens } from '../../storage/devices/colleague-tokens.ts';
 import type { AccessProof } from '../../storage/devices/token-rows.ts';
 import type { OnThisPc } from '../../storage/on-this-pc.ts';
-import { isActivePerson, PeopleStore } from '../../storage/people-store.ts';
+import { chatsLeftByPerson, chatsOfPerson, isActivePerson, PeopleStore } from '../../storage/people-store.ts';
 import { others, PartTimes } from '../../sync/parts/part-times.ts';
+import { directChatIdOf } from '../chats/direct/open-direct-chat.ts';
 import { checkName } from '../fields/field-checks.ts';
+import { canHaveReports } from '../reporting-lines.ts';
+import { seeToOwn, seeToShared } from '../taken-away/what-follows.ts';
 import { seeToReached } from '../taken-back/what-goes-back.ts';
+import { belongsInRoom } from '../task-rooms/room-members.ts';
 import { employerPeople } from './colleagues.ts';
-import { type Offboarded, offboardPerson } from './offboard-person.ts';
+import { endPartnersWord } from './end-partners-word.ts';
 import { applyPersonEdit, newPerson, type PersonInput } from './person-edit.ts';
 import { freePersonName, requireFreeName, tellOfNewName } from './person-names.ts';
-import { rejoinChats } from './rejoin-chats.ts';
+import { eachFor } from './return-work.ts';
 import { titleAtFirm } from './title-at-firm.ts';
 
 interface Adopted extends Pick<Person, 'name'> {
@@ -130,7 +130,7 @@ export class PeopleService {
     this.services.db.tx(() => {
       this.repo.save({
         ...person,
-        title: firstChars(title, personTitleMax),
+        title: firstChars(title, personFields.title.upTo),
         status: 'active',
         joinedAt,
         updatedAt: now,
@@ -292,4 +292,51 @@ export class PeopleService {
       ? { ...person, name: this.ownerName(), title: titleAtFirm(this.services) ?? person.title }
       : { ...person, devices: this.tokens.devices(person.id) };
   }
+}
+
+/** Somebody who was away is in the chats again that they left with the company, and a one-to-one chat is one again. */
+function rejoinChats(services: Services, { id, name }: Pick<Person, 'id' | 'name'>, since: number): void {
+  const { db, chats, log, tasks } = services;
+  for (const chatId of chatsLeftByPerson(db, id, since))
+    guarded(log, 'a chat was not joined again', () => {
+      // Whoever comes into a task's room reads all of it, and their work went to others meanwhile.
+      if (tasks.repo.get(chatId) && !belongsInRoom(services, chatId, id, since)) return;
+      chats.setMembers(chatId, { add: [id] }, humanId);
+      const chat = chats.require(chatId);
+      const { wasDirect, ...rest } = chat.settings;
+      const [a, b, third] = chats.members(chatId).map(({ memberId }) => memberId);
+      if (!wasDirect || !a || !b || third || directChatIdOf(services, a, b)) return;
+      chats.conversationStore.update({
+        ...chat,
+        title: chat.titleNamed || chat.title !== name ? chat.title : '',
+        settings: { ...rest, direct: true, directPair: orderedPair(a, b) },
+      });
+      chats.emitConversation(chatId);
+    });
+}
+
+/** How many of each were handed back. */
+type Offboarded = Record<'chats' | 'tasks' | 'reports', number>;
+
+/** Takes a person out of the company's work. Whatever fails is logged, and the rest is still done. */
+function offboardPerson(services: Services, person: Person, at: number): Offboarded {
+  const { db, chats, agents, people } = services;
+  const personId = person.id;
+  const forEach = eachFor(services, personId);
+
+  const left = forEach('leaving a chat', [...chatsOfPerson(db, personId)], (chatId) =>
+    chats.setMembers(chatId, { remove: [personId] }, humanId),
+  );
+  forEach('taking the word of who led', [personId], (id) => endPartnersWord(services, id));
+  seeToOwn(services, 'colleague', { personId });
+  const { tasks = 0 } = seeToShared(services, 'colleague', { personId });
+
+  const above = person.managerId;
+  const managerId = above && above !== personId && canHaveReports(services, above) ? above : undefined;
+  const reports = agents.list().filter((agent) => agent.managerId === personId);
+  const movedAgents = forEach('moving an agent up', reports, ({ id }) => agents.update(id, { managerId }));
+  const movedPeople = forEach('moving a person up', people.repo.reports(personId), (report) =>
+    people.repo.save({ ...report, managerId, updatedAt: at }),
+  );
+  return { chats: left, tasks, reports: movedAgents + movedPeople };
 }

@@ -11,8 +11,8 @@ import {
   type PersonRole,
   type PersonScopes,
   personRole,
-  personTitleMax,
 } from '../../../common/records/person.ts';
+import { type PersonText, personTexts } from '../../../common/records/person-columns.ts';
 import type { Services } from '../../services.ts';
 import { readAvatar } from '../fields/avatar-checks.ts';
 import { checkBoundedText, checkName, rejectField } from '../fields/field-checks.ts';
@@ -39,9 +39,9 @@ export function newPerson(id: string, name: string, at: number, role: PersonRole
   };
 }
 
-/** The edited record, checked but not stored. Of the owner only title and avatar can be changed. */
+/** The edited record, checked but not stored. Of the owner only the texts and the avatar can be changed. */
 export function applyPersonEdit(services: Services, person: Person, input: PersonInput): Person {
-  const { id: _, name: newName, title, avatar, managerId, scopes, role, ...others } = input;
+  const { id: _, name: newName, avatar, managerId, scopes, role, ...others }: Omit<PersonInput, PersonText> = input;
   others satisfies NothingElse;
   if (person.status === 'revoked' && scopes !== undefined) {
     throw new OstrelError('conflict', 'Invite this person again first.');
@@ -52,7 +52,9 @@ export function applyPersonEdit(services: Services, person: Person, input: Perso
     next.name = name || rejectField('Enter a name.', 'name');
     if (name !== person.name && person.avatar.kind === 'initials') next.avatar = initialsAvatar(person.id, name);
   }
-  if (title !== undefined) next.title = checkBoundedText(title, 'title', personTitleMax).trim();
+  for (const { name, upTo } of personTexts) {
+    if (input[name] !== undefined) next[name] = checkBoundedText(input[name], name, upTo).trim();
+  }
   if (avatar !== undefined) next.avatar = readAvatar(avatar);
   if (!person.owner) {
     const limits = memberScopes(person);

@@ -1,6 +1,6 @@
 import { WebSocket } from 'ws';
 import { asObject, tryParseJson } from '../../../common/json.ts';
-import { runningCompany } from '../../../machine/companies/runtime-json.ts';
+import { launchOf } from '../../../machine/companies/runtime-json.ts';
 import type { Environment } from '../../outside/addresses.ts';
 import { otVariables } from '../variables.ts';
 
@@ -20,7 +20,7 @@ export class Company {
 
   /** One call on a socket of its own, since only a socket's hello can name an agent. It may wait for the person. */
   call(method: string, params?: unknown, senderToken?: string): Promise<unknown> {
-    const launch = runningCompany(this.dataDir);
+    const launch = launchOf(this.dataDir);
     if (!launch) throw new Error('Tamsel is not running for this data folder.');
     const { port, token } = launch;
     const hello = senderToken

@@ -2,10 +2,11 @@ import { chmodSync, mkdirSync, readdirSync, rmSync } from 'node:fs';
 import { connect, type NetConnectOpts } from 'node:net';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { attempt } from '../../../common/attempt.ts';
 import { throwUnavailable } from '../../../common/errors.ts';
 import { newId } from '../../../common/ids.ts';
 import { secondMs } from '../../../common/time/durations.ts';
-import { readFile, writeFileSync } from '../../../machine/files/open-file.ts';
+import { readFile, readFileSync, writeFileSync } from '../../../machine/files/open-file.ts';
 import { processAlive } from '../../../machine/processes/process-alive.ts';
 import { spawnProcess } from '../../../machine/processes/spawn-process.ts';
 import type { Environment } from '../../outside/addresses.ts';
@@ -29,6 +30,8 @@ export class AdbServer {
   readonly #own: Place;
   readonly #others: Place;
   readonly #folder: string;
+  /** The process that a company has started as the server. */
+  readonly #started: string;
   #used: Place;
   /** Tells the other companies that this one needs the server. */
   #mark?: string;
@@ -40,6 +43,7 @@ export class AdbServer {
   ) {
     const port = Number(given.ANDROID_ADB_SERVER_PORT) || usualPort;
     this.#folder = join(home, '.android', 'tamsel');
+    this.#started = join(this.#folder, 'server');
     const path = join(this.#folder, 'adb');
     this.#others = { at: { port, host: '127.0.0.1' }, address: `tcp:127.0.0.1:${port}` };
     // On Windows adb knows no other way.
@@ -69,7 +73,12 @@ export class AdbServer {
     this.#mark = undefined;
     const marks = readdirSync(this.#folder).filter((name) => /^\d+-/.test(name));
     const isNeeded = marks.some((name) => processAlive(Number.parseInt(name, 10)));
-    if (!isNeeded) await ask(this.#own, 'host:kill');
+    if (!isNeeded && this.#isOurs) await ask(this.#own, 'host:kill');
+  }
+
+  /** On Windows, another program may have started the one that all share. */
+  get #isOurs(): boolean {
+    return processAlive(Number(attempt(() => readFileSync(this.#started, 'utf8'))));
   }
 
   async #find(adb: string, version: number): Promise<void> {
@@ -105,6 +114,7 @@ export class AdbServer {
     const child = spawnProcess(adb, args, { env: this.given, detached: true, stdio: 'ignore' });
     child.on('error', () => {});
     child.unref();
+    if (child.pid) writeFileSync(this.#started, String(child.pid));
     for (const until = performance.now() + startMs; performance.now() < until; await sleep(50))
       if ((await ask(this.#own, 'host:version')) === version) return;
     child.kill();

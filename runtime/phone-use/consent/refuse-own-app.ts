@@ -8,10 +8,12 @@ const ownApp = /tamsel|ostrel/i;
 export const browserApp = /chrom|firefox|fenix|browser|brave|opera|emmx|duckduckgo|vivaldi|webapk/i;
 const refusal =
   "That is Tamsel itself on the person's phone, where they answer for themselves. Nothing was touched. I bring up another app first (phone.key home, phone.open).";
+const unreadText =
+  'A question waits for the person, and nobody can read which page the phone shows: it may be the one where they answer. Nothing was touched. I look with phone.ui_tree, then take the step again.';
 
 /** An agent that could press there would allow itself whatever it asks for, and write as the person. */
 export async function refuseOwnApp(
-  { phoneUse }: Pick<Services, 'phoneUse'>,
+  { phoneUse, security }: Pick<Services, 'phoneUse' | 'security'>,
   serial: string | undefined,
   options: StepOptions,
 ): Promise<void> {
@@ -21,6 +23,7 @@ export async function refuseOwnApp(
   if (app && !isOwn && !browserApp.test(app)) return;
   const tree = isOwn ? undefined : await phoneUse.uiTree(serial, options).catch(() => undefined);
   if (isOwn || tree?.nodes.some(isOwnPage)) throw new OstrelError('forbidden', refusal);
+  if (!tree && security.requests().length > 0) throw new OstrelError('forbidden', unreadText);
 }
 
 /** The panel lists what waits for the person, their questions too: while there is one, no agent presses there. */

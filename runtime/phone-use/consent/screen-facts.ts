@@ -87,9 +87,9 @@ function readNode(node: PhoneNode): ScreenElement {
   return { role: isText ? '' : role, name: text || desc, ...(checked && { value: '✓' }), ...place };
 }
 
-/** By the address bar of a browser; nothing on any other screen. */
+/** By the address bar of a browser; nothing on any other screen. A page may call anything so. */
 export function siteIn({ nodes }: Pick<PhoneTree, 'nodes'>): string | undefined {
-  const address = nodes.find(({ id = '' }) => addressBar.test(id))?.text;
+  const address = nodes.find((node) => addressBar.test(node.id ?? '') && !pageOf(nodes, node))?.text;
   return address && (registrableDomain(address) ?? address);
 }
 

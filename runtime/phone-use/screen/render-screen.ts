@@ -1,10 +1,12 @@
-import { firstChars, oneLine } from '../../../common/text/cut-text.ts';
+import { oneLine } from '../../../common/text/cut-text.ts';
 import type { PhoneNode, PhonePoint, PhoneTree } from '../phone-records.ts';
 
 const mostLines = 400;
-const longestText = 200;
 
-/** The screen as an agent reads it: `- Button "Send" #send (tap) @540,700`, indented by what holds what. */
+/**
+ * The screen as an agent reads it: `- Button "Send" #send (tap) @540,700`, indented by what holds what. No text is cut here,
+ * where nothing is masked yet.
+ */
 export function renderScreen(nodes: readonly PhoneNode[]): Pick<PhoneTree, 'text' | 'count' | 'truncated'> {
   const lines: string[] = [];
   const levels: number[] = [];
@@ -36,8 +38,8 @@ function lineOf(node: PhoneNode): string {
   const actions = [clickable && 'tap', scrollable && 'scroll', checkable && (checked ? 'checked' : 'unchecked')];
   return [
     cls ?? 'View',
-    text && `"${shown(text)}"`,
-    desc && desc !== text && `(${shown(desc)})`,
+    text && `"${oneLine(text)}"`,
+    desc && desc !== text && `(${oneLine(desc)})`,
     id && `#${id.replace(/^[^:]*:id\//, '')}`,
     actions.some(Boolean) && `(${actions.filter(Boolean).join()})`,
     center && `@${center.x},${center.y}`,
@@ -47,8 +49,4 @@ function lineOf(node: PhoneNode): string {
   ]
     .filter(Boolean)
     .join(' ');
-}
-
-function shown(text: string): string {
-  return firstChars(oneLine(text), longestText);
 }

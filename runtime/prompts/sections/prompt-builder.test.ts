@@ -4,6 +4,7 @@ import { dayMs } from '../../../common/time/durations.ts';
 import { testDevice } from '../../../tests/support/numbered-pc.ts';
 import { sampleTask } from '../../../tests/support/sample-task.ts';
 import { danasCompany } from '../../../tests/support/test-company.ts';
+import { addLinkedPc } from '../../calendar/linked-pc.test-support.ts';
 import { toolOffer } from '../../tools/offer/tool-offer.ts';
 import { ownerReads } from '../../visibility/readers.ts';
 import { promptRequest, stableTexts } from './prompt.test-support.ts';
@@ -80,6 +81,17 @@ test('a manager is told of fifteen reports by name, and a report of the person i
     reports: expect.stringMatching(/^A10.*, A24[^,]* and 2 more$/),
     manager_name: `Ann (colleague, ${ann})`,
   });
+});
+
+test('whoever is made a CEO has the owner’s say once a PC of theirs holds the company', async () => {
+  const { services, theo, ann } = await danasCompany();
+  services.people.save({ id: ann, role: 'ceo' });
+  const leading = () => promptValues(services, services.agents.require(theo), ownerReads).ceos;
+  const user = services.numbers.userOf(ann)?.n;
+  addLinkedPc(services.db, 'from-before', { user, pairedAt: services.clock.now() - 1 });
+  expect(leading()).toBe('');
+  addLinkedPc(services.db, 'joined-since', { user, pairedAt: services.clock.now() + 1 });
+  expect(leading()).toBe(`Ann (${ann})`);
 });
 
 test('a failing section is marked, secrets are masked, and a part of a split reads only what it needs', async () => {

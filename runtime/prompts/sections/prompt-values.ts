@@ -5,6 +5,7 @@ import { answerLanguage } from '../../org/agent-texts/answer-language.ts';
 import type { Services } from '../../services.ts';
 import { peopleFor, spacesFor } from '../../visibility/company-lists.ts';
 import { personName } from '../../visibility/member-names.ts';
+import { holdsCompany } from '../../visibility/partner.ts';
 import type { Reader } from '../../visibility/readers.ts';
 
 const maxReports = 15;
@@ -57,11 +58,10 @@ function reportNames({ agents }: Services, agent: Agent, reader: Reader): string
   return named.join(', ') + (reports.length > maxReports ? ` and ${reports.length - maxReports} more` : '');
 }
 
+/** What other CEOs say counts as a colleague's words do, until a PC of theirs holds the company. */
 function otherCeos(services: Services, reader: Reader): string {
   return peopleFor(services, reader)
-    .filter(
-      ({ owner, fromEmployer, role, status }) => !owner && !fromEmployer && role === 'ceo' && status !== 'revoked',
-    )
+    .filter(({ id, owner, fromEmployer }) => !owner && !fromEmployer && holdsCompany(services, id))
     .map(({ name, id }) => `${name} (${id})`)
     .join(', ');
 }

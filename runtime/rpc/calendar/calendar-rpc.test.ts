@@ -47,6 +47,17 @@ test('the person’s calendar is changed by method, and an agent’s calls count
   expect((await call('list', { from: endAt, to: endAt + 1 })).events).toEqual([]);
 });
 
+test('at their PC, a partner’s time is taken by their own to-dos, and not by the owner’s', async () => {
+  const { services, call, pia } = await open();
+  services.people.save({ id: pia.id, role: 'ceo' });
+  vi.spyOn(services.pcs, 'person').mockReturnValue(pia.id);
+  const { event } = await call('add', { text: 'Fetch the keys', startAt });
+  await services.calendar.add({ text: 'Bank', startAt: endAt }, 'human');
+  const taken = (ownerId: string) => services.calendar.busy(ownerId, startAt, startAt + dayMs);
+  expect(event.ownerId).toBe('human');
+  expect([taken('human'), taken('owner')]).toMatchObject([[{ startAt }], [{ startAt: endAt }]]);
+});
+
 test('a colleague’s calendar is shown, or why it cannot be; "Only me" work in it is busy time', async () => {
   const { services, call, pia } = await open();
   const window = { from: startAt, to: startAt + dayMs };

@@ -22,18 +22,19 @@ const addEntry: Handler<'calendar.add'> = (params, context) => {
   const { startAt, endAt, kind } = params;
   if (endAt !== undefined) checkEndAt(startAt, endAt);
   // Each PC keeps the appointments of its own person. A to-do is the company's.
-  const person = kind === 'todo' ? personOfCall(context) : humanId;
+  const person = kind && kind !== 'auto' && kind !== 'todo' ? humanId : personOfCall(context);
   const by = callingAgentId(context.scope) ?? person;
   return context.services.calendar.add({ ...params }, by);
 };
 
-const moveEntry: Handler<'calendar.move'> = ({ id, startAt, endAt, rev }, { services, scope }) => {
+const moveEntry: Handler<'calendar.move'> = ({ id, startAt, endAt, rev }, context) => {
   checkEndAt(startAt, endAt);
-  return services.calendar.move(id, startAt, endAt, rev, callingAgentId(scope) ?? humanId);
+  const by = callingAgentId(context.scope) ?? personOfCall(context);
+  return context.services.calendar.move(id, startAt, endAt, rev, by);
 };
 
-const removeEntry: Handler<'calendar.remove'> = ({ id }, { services, scope }) => {
-  services.calendar.remove(id, callingAgentId(scope) ?? humanId);
+const removeEntry: Handler<'calendar.remove'> = ({ id }, context) => {
+  context.services.calendar.remove(id, callingAgentId(context.scope) ?? personOfCall(context));
   return { ok: true };
 };
 

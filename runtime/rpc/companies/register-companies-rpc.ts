@@ -18,7 +18,7 @@ import { checkBackup } from '../../backup/check-backup.ts';
 import { stageRestore } from '../../backup/restore/restore-marker.ts';
 import { companiesHere, factsOf } from '../../companies/company-facts.ts';
 import { leaveFirm, untilMet } from '../../devices/company/leave-firm.ts';
-import { isLinkedElsewhere, withStandings } from '../../devices/company/left-companies.ts';
+import { mayBeLinkedElsewhere, withStandings } from '../../devices/company/left-companies.ts';
 import { callCompany } from '../../net/outgoing/call-company.ts';
 import { exportsPasswords } from '../../security/agent-need.ts';
 import { readHeld } from '../../security/gate/held-there.ts';
@@ -62,7 +62,7 @@ const removeCompany: Handler<'companies.remove'> = ({ id }, { services }) => {
   }
   const companies = listCompanies(host.app);
   const company = companies.find((each) => each.id === id);
-  const isLinked = company && !company.current && isLinkedElsewhere(company);
+  const isLinked = company && !company.current && mayBeLinkedElsewhere(company);
   const remove = async () => askDesktop({ id, name: company?.label, ...(isLinked && { isLinked }) });
   // The desktop never removes the only one.
   return company?.current && companies.length > 1 ? leaveWith(services, remove) : remove();

@@ -7,6 +7,7 @@ import type { CallerScope } from '../../../common/rpc.ts';
 import { callMethod } from '../../../tests/support/call-method.ts';
 import { addColleague } from '../../../tests/support/colleague.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
+import { addLinkedPc } from '../../calendar/linked-pc.test-support.ts';
 import { openDirectChat } from '../../org/chats/direct/open-direct-chat.ts';
 import { ensureTaskRoom } from '../../org/task-rooms/task-room.ts';
 import { recordColleagueUpload } from '../../visibility/colleague-uploads.ts';
@@ -48,6 +49,16 @@ test('a line without a time goes to an agent, one with a time stays with the per
     { kind: 'status' },
   ]);
   expect(services.log.problems()).toEqual([]);
+});
+
+test('a colleague in another time zone types the hours of their own clocks', async () => {
+  const { services, addOne } = await typing();
+  services.settings.update({ profile: { timezone: 'Europe/Berlin' } });
+  const { id, scope } = addColleague(services, { name: 'Bea' });
+  addLinkedPc(services.db, 'beas', { personId: id, caps: { zone: 'America/New_York' } });
+  const at = async (text: string) => new Date((await addOne({ text, to: 'me' }, scope)).at ?? 0).toISOString();
+  expect(await at('Print flyers 2030-03-04 9:00')).toBe('2030-03-04T14:00:00.000Z');
+  expect(await at('Print flyers 2030-03-04')).toBe('2030-03-03T23:00:00.000Z');
 });
 
 test('what a reminder asks to be found out goes to an agent, who reads the whole line', async () => {

@@ -1,7 +1,8 @@
 import { attempt } from '../../../common/attempt.ts';
+import { humanId } from '../../../common/ids.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import type { Services } from '../../services.ts';
-import { personName } from '../../visibility/member-names.ts';
+import { memberDisplayName } from '../../visibility/member-names.ts';
 import type { GateRequest } from './gate-request.ts';
 import type { Names } from './gate-texts.ts';
 
@@ -18,6 +19,10 @@ export function agentName(
   return firstChars(agents.get(agent.agentId)?.name || agent.agentName || agent.agentId, maxAgentName);
 }
 
-export function gateNames(services: Pick<Services, 'settings' | 'pcs'>): Names {
-  return { person: personName(services), pc: pcName(services) };
+/** `personId`: who is asked, or has answered. */
+export function gateNames(
+  services: Pick<Services, 'settings' | 'pcs' | 'agents' | 'people'>,
+  personId = humanId,
+): Names {
+  return { person: memberDisplayName(services, personId), pc: pcName(services) };
 }

@@ -31,7 +31,7 @@ export function closedText(names: Names, verdict: Verdict, bySecure: boolean): s
     'Trust AI mode does not close it',
     'with where to change it: Settings › Security (Trust AI, or this one switch). Those names stay in English, exactly as the app shows them, also when I write in another language',
   );
-  return [blockedLead, whatIsClosed(names, verdict), ...(bySecure ? [reason] : []), notDone(names)].join(' ');
+  return [blockedLead, whatIsClosed(names, verdict), ...(bySecure ? [reason] : []), notDone()].join(' ');
 }
 
 export function declinedText(names: Names, request: SecurityRequest): string {
@@ -39,7 +39,7 @@ export function declinedText(names: Names, request: SecurityRequest): string {
   const rest = request.series
     ? ` The same goes for ${seriesText(request) || 'others of this kind'}: I do not try it.`
     : '';
-  return `${blockedLead} ${person} declined ${wishOf(request) ?? `"${request.summary}"`}.${rest} ${notDone(names)} ${goOn}`;
+  return `${blockedLead} ${person} declined ${wishOf(request) ?? `"${request.summary}"`}.${rest} ${notDone()} ${goOn}`;
 }
 
 /** An agent may wait for two steps of one kind, as for two appointments to cancel. */
@@ -48,17 +48,17 @@ function wishOf({ capability, wish }: SecurityRequest): string | undefined {
 }
 
 /** Nobody has said no. */
-export function endedText(names: Names, { summary }: SecurityRequest, why: string): string {
-  return `${blockedLead} "${summary}" is no longer asked: ${why}. ${notDone(names)}`;
+export function endedText({ summary }: SecurityRequest, why: string): string {
+  return `${blockedLead} "${summary}" is no longer asked: ${why}. ${notDone()}`;
 }
 
 /** For a step that the person has not seen: they declined one like it. */
 export function declinedBeforeText(names: Names): string {
-  return `${blockedLead} ${names.person} has declined a step of this kind in this place, so they are not asked again in this turn. ${notDone(names)} ${goOn}`;
+  return `${blockedLead} ${names.person} has declined a step of this kind in this place, so they are not asked again in this turn. ${notDone()} ${goOn}`;
 }
 
 export function stoppedText(names: Names, request: SecurityRequest): string {
-  return `${blockedLead} ${names.person} stopped my turn while "${request.summary}" waited for an answer, and the request went with it. ${notDone(names)}`;
+  return `${blockedLead} ${names.person} stopped my turn while "${request.summary}" waited for an answer, and the request went with it. ${notDone()}`;
 }
 
 export function takenText({ summary }: SecurityRequest): string {
@@ -79,7 +79,10 @@ export function notAnsweredText(names: Names, request: SecurityRequest, bySecure
   const then = isExternalId(request.agentId)
     ? 'nothing wakes me when they answer, as I am a guest here, so I try the same step again later, and it goes through once they have allowed it'
     : "when they answer, I'm woken and the same step goes through";
-  const waits = `${why}, so the app asked ${person} for "${summary}". ${person} has not answered yet: the request stays in ${person}'s to-dos; ${then}. Until then this step did not run and I never report it as done – if I answer before that, I ask ${person} to open that request under Tasks and tap "Allow once" – and I work on what is open.`;
+  const asks = request.forPeople
+    ? `I say that ${person} has yet to allow it`
+    : `I ask ${person} to open that request under Tasks and tap "Allow once"`;
+  const waits = `${why}, so the app asked ${person} for "${summary}". ${person} has not answered yet: the request stays in ${person}'s to-dos; ${then}. Until then this step did not run and I never report it as done – if I answer before that, ${asks} – and I work on what is open.`;
   return [blockedLead, ...(bySecure ? [reason] : []), waits].join(' ');
 }
 
@@ -141,11 +144,12 @@ function whatIsClosed(names: Names, { why, capability }: Verdict): string {
   }
 }
 
-function notDone({ person }: Names): string {
-  return `Nothing of this step happened. I must not report it, or the work that needed it, as done: my answer tells ${person} plainly that it was blocked and what is still missing because of it.`;
+/** Whoever reads the answer may not be the one who is asked. */
+function notDone(): string {
+  return `Nothing of this step happened. I must not report it, or the work that needed it, as done: my answer says plainly that it was blocked and what is still missing because of it.`;
 }
 
 function secureReason({ person }: Names, label: string, inTrustMode: string, where?: string): string {
   const words = where ? `"Secure mode"), ${where}` : '"Secure mode", also when I write in another language)';
-  return `Why: Secure mode holds "${label}" until ${person} allows it, not a limit of mine; ${inTrustMode}. Unless this chat already says so, my answer tells ${person} once, in plain words, that Secure mode is why (the words ${words}.`;
+  return `Why: Secure mode holds "${label}" until ${person} allows it, not a limit of mine; ${inTrustMode}. Unless this chat already says so, my answer says once, in plain words, that Secure mode is why (the words ${words}.`;
 }

@@ -4,7 +4,7 @@ import { existsSync } from 'node:fs';
 import { relative } from 'node:path';
 import { splitMessageParts } from '../../../common/blocks/message/split-message-parts.ts';
 import { shownLines } from '../../../common/markdown/shown-lines.ts';
-import { isOwnersOwn, type Message } from '../../../common/records/message.ts';
+import { isOwnersOwn, isWords, type Message } from '../../../common/records/message.ts';
 import { oneLine } from '../../../common/text/cut-text.ts';
 import { isPlainYes } from '../../../common/text/plain-yes.ts';
 import { realPathWithin, resolveRealPath } from '../../../machine/files/real-path.ts';
@@ -84,7 +84,7 @@ export function isReplyDictated(
 function agreedQuestion(services: Pick<Services, 'db' | 'runs' | 'chats'>, runId = ''): string {
   const chatId = services.runs.get(runId)?.conversationId;
   if (!chatId || mailboxesOfChat(services, chatId).length === 0) return '';
-  const lines = services.chats.messages(chatId, { limit: linesLookedAt }).filter(({ kind }) => kind !== 'status');
+  const lines = services.chats.messages(chatId, { limit: linesLookedAt }).filter(isWords);
   const answer = lines.findLast(isOwnersOwn);
   if (!answer || !isPlainYes(answer.body)) return '';
   const [asked] = answeredBy(services, answer).flatMap((id) => services.chats.message(id) ?? []);

@@ -1,7 +1,7 @@
 // What the owner themselves has ordered: what their own words name, nobody else has talked the agent into.
 import { isOthersWords } from '../../../common/dictation/others-words.ts';
 import { isHumanId } from '../../../common/ids.ts';
-import type { Message } from '../../../common/records/message.ts';
+import { isWords, type Message } from '../../../common/records/message.ts';
 import { oneLine } from '../../../common/text/cut-text.ts';
 import { withWebScheme } from '../../../common/web-address.ts';
 import { tryParseUrl } from '../../../common/web-hosts.ts';
@@ -122,7 +122,7 @@ function isPlain(text: string): boolean {
 
 function wordsIn(services: Pick<Services, 'db'>, lines: readonly Message[]): string[] {
   // What the app notes of the owner's changes names what others wrote, such as a title.
-  const own = lines.filter((line) => line.kind !== 'status' && isByOwner(services, line));
+  const own = lines.filter((line) => isWords(line) && isByOwner(services, line));
   return own.map((line) => withoutQuotes(typedIn(line)));
 }
 

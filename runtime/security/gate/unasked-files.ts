@@ -3,6 +3,7 @@
 // asked.
 
 import { basename } from 'node:path';
+import { isWords } from '../../../common/records/message.ts';
 import { splitWords } from '../../../common/text/fold-text.ts';
 import { comparedText, foldForMatch, keywordsOf } from '../../../common/text/keywords.ts';
 import { listText } from '../../../common/text/present-texts.ts';
@@ -79,7 +80,7 @@ export function namesOfFiles(paths: readonly string[]): string {
 function wordsOf({ chats }: Pick<Services, 'chats'>, { people, standing, run }: ColleagueView): string[] | undefined {
   if (standing.some(isOutsider) || !run.conversationId || run.taskId) return undefined;
   const lines = chats.messages(run.conversationId, { limit: linesLookedAt });
-  const said = lines.filter(({ authorId, kind }) => kind !== 'status' && people.includes(authorId));
+  const said = lines.filter((line) => isWords(line) && people.includes(line.authorId));
   return said.length > 0 ? keywordsOf(said.map(({ body }) => body).join('\n')) : undefined;
 }
 

@@ -15,6 +15,7 @@ import { securitySettings } from '../../../common/settings/section-readers.ts';
 import { capitalized } from '../../../common/text/cut-text.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
+import { callingDeviceId, callingPersonId } from '../../visibility/caller.ts';
 import { asCrowd } from '../../visibility/colleague-ids.ts';
 import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
 import { personName } from '../../visibility/member-names.ts';
@@ -68,8 +69,9 @@ export function answerRequest(
     // Together, or a crash would leave a request answered whose agent never hears of it.
     services.db.tx(() => {
       request.whyEnded = whyNot;
+      request.answeredBy = answerer(services);
       const waited = pending.settle(id, choice)?.waited;
-      const names = gateNames(services);
+      const names = gateNames(services, request.answeredBy);
       const crowd = crowdOf(services, request);
       const logins = needs.flatMap(({ step }) => step?.login ?? []);
       const free = choice === 'free' ? toolsOf(request) : [];
@@ -92,6 +94,11 @@ export function answerRequest(
     });
   });
   return request;
+}
+
+function answerer({ pcs }: Pick<Services, 'pcs'>): string {
+  const device = pcs.store.get(callingDeviceId() ?? '');
+  return callingPersonId() ?? (device && pcs.whoAt(device)) ?? pcs.person();
 }
 
 /** Alike for two answers that open the same. */
@@ -136,7 +143,10 @@ function endQuestions(
 
 /** Lets go of the requests that the settings allow now, with one wake for each agent, chat and task. */
 export function releaseOpened(
-  services: Pick<Services, 'log' | 'db' | 'settings' | 'pcs' | 'security' | 'wakes' | 'runs' | 'tasks'>,
+  services: Pick<
+    Services,
+    'log' | 'db' | 'settings' | 'pcs' | 'security' | 'agents' | 'people' | 'wakes' | 'runs' | 'tasks'
+  >,
   pending: PendingRequests,
 ): void {
   const { security, db } = services;

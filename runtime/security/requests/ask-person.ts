@@ -1,6 +1,7 @@
 import { OstrelError } from '../../../common/errors.ts';
 import { extentOf } from '../../../common/records/security-request.ts';
 import type { Services } from '../../services.ts';
+import { colleagueView } from '../../visibility/colleague-turn.ts';
 import { gateNames } from '../gate/gate-names.ts';
 import type { GateRequest, GateResult } from '../gate/gate-request.ts';
 import {
@@ -19,7 +20,7 @@ import {
 import type { NewRequestNeeds } from './new-request.ts';
 import { type AskedNeed, askedNeeds, fingerprintOf, newRequest, whereFrom } from './new-request.ts';
 import type { PendingRequests, SecurityRequest } from './pending-requests.ts';
-import { closeRequestTodo, lostItsTodo, makeRequestTodo } from './request-todo.ts';
+import { askedAbout, closeRequestTodo, lostItsTodo, makeRequestTodo } from './request-todo.ts';
 import type { SettledForTurn } from './settled-for-turn.ts';
 import { forgetWakes } from './tell-outcome.ts';
 
@@ -43,8 +44,10 @@ export async function askPerson(
   needs: readonly [GateRequest, ...GateRequest[]],
   { pending, turns, bySecure, waitMs }: Waiting,
 ): Promise<Answer> {
-  const names = gateNames(services);
   const [{ agentId, runId = '' }] = needs;
+  const forPeople = colleagueView(services, runId)?.names;
+  const person = askedAbout(services, forPeople ? { forPeople } : whereFrom(services, needs[0]));
+  const names = gateNames(services, person);
   const said = [...new Set(needs.map(({ capability }) => capability))];
   const asked = askedNeeds(services, needs, (series) => turns.of(runId, series) === 'once');
   const answered = ({ series }: AskedNeed) => series.settledBy.flatMap((key) => turns.of(runId, key) ?? [])[0];
@@ -89,19 +92,20 @@ export async function askPerson(
   showWait(services, pending, runId);
   const outcome = await waiting.finally(closed);
   showWait(services, pending, runId);
+  const answerer = gateNames(services, request.answeredBy ?? person);
   const allowed = (how: Parameters<typeof allowedNote>[2]): Answer => ({
     ok: true,
     said,
-    note: allowedNote(names, request, how),
+    note: allowedNote(how === 'opened' ? gateNames(services) : answerer, request, how),
     isOthers: same !== undefined,
   });
   switch (outcome) {
     case 'decline':
     case 'spends':
-      if (request.whyEnded) return { ok: false, text: endedText(names, request, request.whyEnded) };
+      if (request.whyEnded) return { ok: false, text: endedText(request, request.whyEnded) };
       noteAnswer('decline');
       turns.note(runId, files, 'decline');
-      return { ok: false, text: declinedText(names, request) };
+      return { ok: false, text: declinedText(answerer, request) };
     case 'waiting':
       if (isStoppedByPerson(first.need) && !pending.isWaitedFor(request.id)) {
         takeBackRequest(services, pending, request);
@@ -113,13 +117,13 @@ export async function askPerson(
       if (!pending.isWaitedFor(request.id)) takeBackRequest(services, pending, request);
       return { ok: false, text: outcome === 'taken' ? takenText(request) : overtakenText(request) };
     case 'spent':
-      return { ok: false, text: spentText(names, request) };
+      return { ok: false, text: spentText(answerer, request) };
     case 'opened':
       takeLate();
       return allowed(outcome);
     default: {
       const { isForShown } = extentOf(outcome);
-      if (isForShown && request.isChanged) return { ok: false, text: questionChangedText(names, request.summary) };
+      if (isForShown && request.isChanged) return { ok: false, text: questionChangedText(answerer, request.summary) };
       takeLate();
       if (isForShown) {
         noteAnswer('once');

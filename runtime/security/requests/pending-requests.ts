@@ -34,6 +34,8 @@ export interface SecurityRequest extends SecurityRequestView, JudgedNeed {
   askedBy?: string;
   /** An agent has changed what the command depends on: no yes to this question covers it any more. */
   isChanged?: true;
+  /** Who has answered it. */
+  answeredBy?: string;
   /** Why it was ended, though the person has not said no. */
   whyEnded?: string;
 }

@@ -38,9 +38,7 @@ export function makeRequestTodo(
   services: Pick<Services, 'log' | 'db' | 'pcs' | 'chats' | 'tasks'>,
   request: SecurityRequest,
 ): string | undefined {
-  const { id, capability, text, pictures, chatId, taskId, forPeople } = request;
-  // What others want is the owner's to allow.
-  const asked = forPeople ? humanId : leaderOfWork(services, { conversationId: chatId, taskId });
+  const { id, capability, text, pictures, chatId, taskId } = request;
   const question = requestQuestion(request);
   const isUnsaid = capability === 'commands' && requestStep(request) === request.summary;
   const create = () =>
@@ -49,7 +47,7 @@ export function makeRequestTodo(
         // It also stands alone, in lists and notices: there it says which command.
         title: cutText(isUnsaid ? `${askerOf(request)} asks: ${request.summary}` : question, maxTitle),
         assigneeKind: 'human',
-        assigneeId: asked,
+        assigneeId: askedAbout(services, request),
         widget: dropUndefined({
           type: 'choice',
           question,
@@ -65,6 +63,14 @@ export function makeRequestTodo(
       { clientId: todoClientId(id), runtimeWidget: true, askedIn: chatId ?? taskId, askedFor: taskId },
     ).id;
   return guarded(services.log, 'security request to-do not made', create, { id });
+}
+
+/** What others want is the owner's to allow. */
+export function askedAbout(
+  services: Pick<Services, 'db' | 'chats' | 'tasks'>,
+  { forPeople, chatId, taskId }: Pick<SecurityRequest, 'forPeople' | 'chatId' | 'taskId'>,
+): string {
+  return forPeople ? humanId : leaderOfWork(services, { conversationId: chatId, taskId });
 }
 
 /** The agent has come here with its question: the step would run on this PC now, and the person has to read that. */
@@ -134,7 +140,7 @@ function whyAsked(pc: string, { bySecure, ...request }: SecurityRequest): string
   if (forPeople && !bySecure)
     return `${agentName} works on what ${forPeople} said, so Tamsel asks you first, in every mode.`;
   return bySecure
-    ? `Secure mode is on for ${pc}, so Tamsel asks you first. In Trust AI mode the team does this alone – change it in [Settings › Security](#/settings/security).`
+    ? `Secure mode is on for ${pc}, so Tamsel asks you first. In Trust AI mode the team does this alone – change it there in [Settings › Security](#/settings/security).`
     : `${requestLabel(request)} is closed on ${pc} until you answer.`;
 }
 

@@ -1,5 +1,11 @@
 // Conditions on one row of `messages`, named `m`: the SQL twins of the functions in `common/chats/line-news.ts` and
 // `call-lines.ts`. A change to one of them goes into both, or `same-as-pc.test.ts` fails.
+import { lineKinds } from '../../../common/records/message.ts';
+
+/** `isWords`. */
+export const wordsLine = Object.entries(lineKinds)
+  .flatMap(([kind, { isWords }]) => (isWords ? [] : `m.kind <> '${kind}'`))
+  .join(' AND ');
 
 /** `isCallRecord`. */
 export const callRecord = `(m.kind IS 'status' AND json_type(m.meta, '$.call.lines') IS 'array')`;

@@ -69,6 +69,8 @@ export function takenLine(
   if (known) {
     const isTheirs = known.authorId === authorId && known.conversationId === chatId && known.kind === 'text';
     const { pc, ...meta } = marksAfterEdit(known, body).meta;
+    // As they stand here, but for what has changed with the words.
+    const { marks, call } = meta;
     // Whatever their PC says: those who have read it see that it was changed.
     const { createdAt, editedAt = createdAt } = known;
     const changedAt = Math.max(madeAt(services, reader.deviceId, given.editedAt), editedAt);
@@ -80,7 +82,7 @@ export function takenLine(
           id,
           body,
           mentions: toJson(mentionsAfterEdit(services, known, body)),
-          meta: toJson({ ...meta, ...mark }),
+          meta: toJson({ ...meta, marks, call, ...mark } satisfies LaterMeta),
           edited_at,
         }
       : undefined;
@@ -123,8 +125,11 @@ export function takenLine(
 
 /** All that may come along with such a line. */
 type TakenMeta<Author extends 'person' | 'agent'> = {
-  [Key in MetaWith<{ fromMember: Author }>]: MessageMeta[Key];
+  [Key in MetaWith<{ fromMember: { by: Author } }>]: MessageMeta[Key];
 } & MessageMeta;
+
+/** What may still change there, once the line stands here. */
+type LaterMeta = { [Key in MetaWith<{ fromMember: { later: true } }>]: MessageMeta[Key] };
 
 /** Of two lines with one id, that of the later author goes by this one on every PC. */
 export function idApart(lineId: string, authorId: string): string {

@@ -4,13 +4,12 @@ import { crossesTo } from '../../../common/devices/crossings.ts';
 import { humanId, isCompanyRoom, ownerEntryId } from '../../../common/ids.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import { changeable } from '../../../common/methods/task-fields.ts';
-import { originChatId } from '../../../common/origin.ts';
 import type { Member } from '../../../common/records/conversation.ts';
 import { metaFields } from '../../../common/records/line-columns.ts';
-import { type Message, type MessageMeta, messageFromRow } from '../../../common/records/message.ts';
+import { kindOf, type Message, type MessageMeta, messageFromRow } from '../../../common/records/message.ts';
 import { columnsThat } from '../../../common/records/shared-columns.ts';
 import type { SyncUnitWire } from '../../../common/records/sync-unit.ts';
-import { type Task, taskFromRow } from '../../../common/records/task.ts';
+import { sourceChatId, type Task, taskFromRow } from '../../../common/records/task.ts';
 import { parseStamp } from '../../../common/stamps.ts';
 import type { Services } from '../../services.ts';
 import type { SyncPeer } from '../sync-peer.ts';
@@ -59,9 +58,11 @@ const lineColumns = [
   'edited_at',
 ];
 
-const broughtAlong = Object.entries(metaFields).flatMap(([name, { fromMember }]) =>
-  fromMember === 'person' ? name : [],
-);
+function broughtAlong(by: 'person' | 'agent'): string[] {
+  return Object.entries(metaFields).flatMap(([name, { fromMember }]) =>
+    fromMember !== 'none' && fromMember.by === by ? name : [],
+  );
+}
 
 const lineOf: Handed = (services, company, { id, s }, to) => {
   const line = messageFromRow({ ...s, id });
@@ -69,8 +70,8 @@ const lineOf: Handed = (services, company, { id, s }, to) => {
   const [chatId, authorId] = [line.conversationId, held ?? line.authorId];
   const meta = jsonObject<MessageMeta>(s.meta) ?? {};
   // The answer to a to-do goes with that to-do. Any other is a reply to the line that asks.
-  const isWords = s.kind === 'text' || (s.kind === 'answer' && meta.answer?.taskId === undefined);
-  const isSaid = (held || (isWords && s.state === 'final')) && hasMember(services.chats.members(chatId), authorId);
+  const isHanded = kindOf(line).fromMember && (line.kind !== 'answer' || meta.answer?.taskId === undefined);
+  const isSaid = (held || (isHanded && s.state === 'final')) && hasMember(services.chats.members(chatId), authorId);
   if (!isSaid || !speaksHere(services, company, authorId) || !isCompanyChat(services, company, chatId, to))
     return undefined;
   if (isSaidAmongOwn(services, company, { conversationId: chatId, createdAt: Number(s.created_at) })) return undefined;
@@ -78,8 +79,10 @@ const lineOf: Handed = (services, company, { id, s }, to) => {
     const said = { author_id: held, author_kind: 'agent', kind: 'status', body: '', state: 'final' };
     return { ...pick(s, ['id', 'conversation_id', 'created_at']), ...said };
   }
-  const readThere = authorId === humanId ? undefined : newestRead(services, chatId, authorId);
-  return { ...pick(s, lineColumns), kind: 'text', meta: toJson({ ...pick({ ...meta }, broughtAlong), readThere }) };
+  const isPersons = authorId === humanId;
+  const readThere = isPersons ? undefined : newestRead(services, chatId, authorId);
+  const brought = pick({ ...meta }, broughtAlong(isPersons ? 'person' : 'agent'));
+  return { ...pick(s, lineColumns), kind: 'text', meta: toJson({ ...brought, readThere }) };
 };
 
 /** Or the agent would answer it once more on the company's PC. */
@@ -118,13 +121,12 @@ const taskColumns = [
 const taskOf: Handed = (services, company, unit, to) => {
   const { k, id, s } = unit;
   const task = taskFromRow({ ...s, id });
-  const { assigneeKind, assigneeId, conversationId, origin, private: isPrivate } = task;
+  const { assigneeKind, assigneeId, private: isPrivate } = task;
   const isHeldHere = assigneeKind === 'human' && assigneeId === undefined;
   const cells = company.received({ k, id })?.cells;
   if (!cells) {
     if (!isHeldHere || isPrivate || isOwnAgent(services, company, task.createdBy)) return undefined;
-    const chatId = conversationId ?? originChatId(origin) ?? '';
-    return isCompanyChat(services, company, chatId, to) ? pick(s, taskColumns) : undefined;
+    return isCompanyChat(services, company, sourceChatId(task) ?? '', to) ? pick(s, taskColumns) : undefined;
   }
   if (!company.goesThrough({ k, id }, to)) return undefined;
   const changed = Object.keys(cells).filter((name) => s[name] !== cells[name]);
@@ -139,7 +141,7 @@ export function isTaskWithCompany(
   company: CompanyRecords,
   { assigneeKind, assigneeId, conversationId, origin, private: isPrivate, createdBy }: Task,
 ): boolean {
-  const chatId = conversationId ?? originChatId(origin) ?? '';
+  const chatId = sourceChatId({ conversationId, origin }) ?? '';
   const isOwn = assigneeKind === 'human' && assigneeId === undefined && !isPrivate;
   // What an agent of their own asks of the member is between those two.
   return (

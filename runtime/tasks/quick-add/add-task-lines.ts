@@ -11,9 +11,9 @@ import { nextRound } from '../../../machine/next-round.ts';
 import { attachedForOthers } from '../../media/vision/photos-for-others.ts';
 import { onlyPartner } from '../../org/chats/direct/only-partner.ts';
 import type { Services } from '../../services.ts';
-import { personZone } from '../../storage/person-zone.ts';
 import { colleagueChatAccess, readsTime } from '../../visibility/chat-access.ts';
 import { chatTitleOf } from '../../visibility/chat-title-of.ts';
+import { zoneOfWords } from '../zone-of-words.ts';
 import { quickTask } from './quick-task.ts';
 
 export interface LineRequest extends TimeChoice {
@@ -36,10 +36,11 @@ export async function addTaskLines(
   const typed = text.trim();
   const { origin, quote, partner, about } = lineOrigin(services, request.from, authorId, typed !== '');
   const to = request.to === 'me' ? authorId : partner;
+  const typedAt = services.clock.now() - (readWaited(request.waitedMs) ?? 0);
   const items: LineItem[] =
     quote && !typed
       ? [{ title: quote.body }]
-      : lineItems(text, services.clock.now() - (readWaited(request.waitedMs) ?? 0), personZone(services), {
+      : lineItems(text, typedAt, zoneOfWords(services, authorId, text, typedAt), {
           ...request,
           to: to === undefined ? undefined : 'me',
         });

@@ -30,6 +30,7 @@ import { contextChatId } from '../../tools/chat-context.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { jsonResult, type ToolCallResult } from '../../tools/tool-result.ts';
 import type { Shown } from '../../turns/reader/turn-reader.ts';
+import { zoneOfWords } from '../zone-of-words.ts';
 
 const linesRead = 200;
 
@@ -54,6 +55,8 @@ interface Placing {
 /** A line that names a time, and what was read of it. */
 interface TimedLine {
   line: Shown<Message>;
+  /** By whose clocks it was read. */
+  zone: string;
   times: TimesRead;
 }
 
@@ -72,8 +75,7 @@ export function personTimeCheck(context: ToolContext, placing: Placing): Shown<M
   if (assistantOf(services, owner)?.id === agent.id) return [];
 
   const wording = taskWords(services, agent.id, personZone(services));
-  const { zone } = wording;
-  const named = timedLines(context, owner, at, zone);
+  const named = timedLines(context, owner, at);
   if (named.length === 0) {
     throwBadRequest(
       'A time on their list comes from their words or their assistant; my suggestion goes into the notes.',
@@ -81,7 +83,7 @@ export function personTimeCheck(context: ToolContext, placing: Placing): Shown<M
   }
   const phrases = named.flatMap(({ times: { sure, offered } }) => (sure ? [sure] : offered));
   const match = phrases.find((phrase) => isAt(phrase, at) && phrase.half !== 'either');
-  if (!match && named.every((timed) => contradicts(timed, at, services.clock.now(), zone))) {
+  if (!match && named.every((timed) => contradicts(timed, at, services.clock.now()))) {
     const meaning = ({ at, allDay }: TimePhrase) => (allDay ? `${wording.day(at)} (the day)` : wording.time(at));
     const theirs = named
       .flatMap(({ times }) => timesNamed(times))
@@ -106,17 +108,17 @@ export function withTheirWords(result: JsonObject, lines: readonly Shown<Message
 }
 
 /** Of what the person wrote for this turn, the lines that name a time, each read as from the moment of writing. */
-function timedLines(context: ToolContext, personId: string, at: number, zone: string): TimedLine[] {
+function timedLines(context: ToolContext, personId: string, at: number): TimedLine[] {
   const { services, agent, reader } = context;
   const chatId = contextChatId(context);
   if (!chatId) return [];
   const isUnread = unreadTest(services, agent.id, chatId);
   const found = services.chats.messages(chatId, { limit: linesRead });
   const lines = reader.linesOfRoom(found).filter(({ kind }) => kind === 'text');
-  const read = (line: Shown<Message>): TimedLine => ({
-    line,
-    times: readTimes(line.body, writtenAt(line), zone, true),
-  });
+  const read = (line: Shown<Message>): TimedLine => {
+    const zone = zoneOfWords(services, personId, line.body, writtenAt(line));
+    return { line, zone, times: readTimes(line.body, writtenAt(line), zone, true) };
+  };
   const theirs = lines.filter((line) => line.authorId === personId && isUnread(line)).map(read);
   // "Yes", to the agent's own question about this time.
   const answers = theirs.filter(({ line }) => {
@@ -134,7 +136,7 @@ function isAt(phrase: TimePhrase, at: number): boolean {
 }
 
 /** Whether a line names one time and nothing else, and that can't be the one given. */
-function contradicts({ line, times }: TimedLine, at: number, now: number, zone: string): boolean {
+function contradicts({ line, times, zone }: TimedLine, at: number, now: number): boolean {
   const only = onlyTime(times);
   // What was over before the line arrived is the agent's to settle.
   if (!only || times.vague || (!only.allDay && only.at < line.createdAt)) return false;

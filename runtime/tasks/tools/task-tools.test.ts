@@ -6,6 +6,8 @@ import { dayMs, minuteMs } from '../../../common/time/durations.ts';
 import { nextMorning } from '../../../common/time/next-morning.ts';
 import { toolsOf } from '../../../tests/support/call-tool.ts';
 import { danasCompany } from '../../../tests/support/test-company.ts';
+import { addLinkedPc } from '../../calendar/linked-pc.test-support.ts';
+import { otherClocks } from '../../org/agent-texts/time-line.ts';
 
 /** Ben has a turn in a chat with Dana. He is not her assistant. */
 async function setUp() {
@@ -55,6 +57,24 @@ test("a time stands on the person's list by their words, and once", async () => 
   expect((await call('tasks.update', { id, at: 'tomorrow 10:00' })).text).toMatch(
     /Their words name "tomorrow 9:00" = Tue/,
   );
+});
+
+test('a colleague in another time zone means their own clocks, and a whole day is the company’s', async () => {
+  const { services, ben, ann, chat, say } = await setUp();
+  addLinkedPc(services.db, 'anns', { personId: ann, caps: { zone: 'America/New_York' } });
+  expect(otherClocks(services, [ann])).toEqual([
+    expect.stringMatching(/^For Ann it is Mon 2 Mar 2026, 04:00 \(America/),
+  ]);
+  const chatId = chat([ben], { people: [ann] });
+  const call = toolsOf(services, ben, { conversationId: chatId });
+  const place = (title: string, at: string) => call('tasks.add', { title, for: ann, at });
+  say(chatId, 'Remind me tomorrow at 9 to call the bank', { authorId: ann });
+  expect((await place('Call the bank', 'tomorrow 9:00')).text).toContain('= Tue 3 Mar 15:00, not Tue 3 Mar 09:00');
+  expect(await place('Call the bank', '2026-03-03T09:00-05:00')).toMatchObject({ isError: false });
+  const other = chat([ben], { people: [ann] });
+  say(other, 'Put the taxes on Friday', { authorId: ann });
+  const taxes = { title: 'Taxes', for: ann, at: '2026-03-06' };
+  expect(await toolsOf(services, ben, { conversationId: other })('tasks.add', taxes)).toMatchObject({ isError: false });
 });
 
 test('one title may stand for two things, and the agent that leaves open which is asked', async () => {

@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { setFields } from '../../../common/columns.ts';
 import { dayMs, hourMs, minuteMs } from '../../../common/time/durations.ts';
 import { sampleTask } from '../../../tests/support/sample-task.ts';
+import { addLinkedPc } from '../../calendar/linked-pc.test-support.ts';
 import type { TaskTurnEnd } from './after-turn.ts';
 import { watchedCompany } from './watched-company.test-support.ts';
 
@@ -220,6 +221,19 @@ test('ownerless work that another PC was to place is placed here as soon as that
   pcs.store.upsert({ ...other, status: 'offline' });
   pcs.emit('dev_0');
   await expect.poll(() => services.tasks.get(id)?.assigneeId).toBe(mara);
+});
+
+test('whoever gave work that stands still hears of it by day, where they live', async () => {
+  const { services, timers, add, heard, theo, ann } = await watchedCompany();
+  addLinkedPc(services.db, 'anns', { personId: ann, caps: { zone: 'America/New_York' } });
+  add('Fetch Ann', { assigneeId: theo, createdBy: ann });
+  add('Renew the domain', { assigneeId: theo, createdBy: 'human' });
+  const [owner, people] = [heard('notify'), heard('person.notice')];
+  const told = () => [owner, people].map((all) => all.flatMap(({ title }) => (/still/.test(title) ? title : [])));
+  await timers.pass(3 * dayMs);
+  expect(told()).toEqual([['Stands still: Renew the domain'], []]);
+  await timers.pass(5 * hourMs);
+  expect(told()).toEqual([['Stands still: Renew the domain'], ['Stands still: Fetch Ann']]);
 });
 
 test('work of an archived agent that nobody can take is put before the person once', async () => {

@@ -45,14 +45,23 @@ export function tellOfStuck(services: Services): number {
   );
   const idle = idleWork(services.db, now, now - stuckAfterMs.managerTold);
   const { at: toldAt, named } = lastNotice(services, idle);
-  const { quietHours = usualNight } = settingsOf(services, humanId).notifications;
   // A person hears of it as of something that waits for them, which rings at any hour.
-  const isTime = !inTimeWindow(now, personZone(services), quietHours) && Math.abs(now - toldAt) >= noticeEveryMs;
+  const isTimeFor = (personId: string) => {
+    const { quietHours = usualNight } = settingsOf(services, personId).notifications;
+    const isNight = inTimeWindow(now, services.pcs.zoneOf(personId) ?? personZone(services), quietHours);
+    return !isNight && Math.abs(now - (toldAt[personId] ?? 0)) >= noticeEveryMs;
+  };
+  const known = new Map<string, boolean>();
+  const isTime = ({ id }: IdleWork) => {
+    const giver = giverOf(services, services.tasks.require(id));
+    if (!known.has(giver)) known.set(giver, isTimeFor(giver));
+    return known.get(giver) === true;
+  };
   const isToTell = (work: IdleWork) => {
     const managers = managersOf.get(work.ownerId);
     const due = levelDue(work, now);
     if (!managers || work.level >= due) return false;
-    return managers.length > 0 || (due === 2 && !work.comesUp && (isTime || named.has(work.id)));
+    return managers.length > 0 || (due === 2 && !work.comesUp && (named.has(work.id) || isTime(work)));
   };
   const stuck = idle.filter((work) => isToTell(work) && !services.tasks.isRunning(work.id));
   return services.db.tx(() => {
@@ -76,7 +85,8 @@ export function tellOfStuck(services: Services): number {
       const giver = giverOf(services, task);
       if (isHumanId(giver) && tellLater(giver, task)) named.add(id);
     }
-    const notice: LastNotice = { at: forPeople.size > 0 ? now : toldAt, ids: [...named] };
+    const toldNow = Object.fromEntries([...forPeople.keys()].map((personId) => [personId, now]));
+    const notice: LastNotice = { at: { ...toldAt, ...toldNow }, ids: [...named] };
     services.kv.set(...noticeKey, notice, now);
     for (const [personId, tasks] of forPeople) tellPerson(services, personId, tasks);
     return told;
@@ -84,13 +94,14 @@ export function tellOfStuck(services: Services): number {
 }
 
 interface LastNotice {
-  at: number;
+  /** For each person. */
+  at: Record<string, number>;
   /** The work that it named, and that has yet to be marked so. */
   ids: string[];
 }
 
-function lastNotice({ kv }: Services, idle: IdleWork[]): { at: number; named: Set<string> } {
-  const { at, ids } = kv.get<LastNotice>(...noticeKey) ?? { at: 0, ids: [] };
+function lastNotice({ kv }: Services, idle: IdleWork[]): { at: LastNotice['at']; named: Set<string> } {
+  const { at, ids } = kv.get<LastNotice>(...noticeKey) ?? { at: {}, ids: [] };
   const all = new Set(ids);
   return { at, named: new Set(idle.flatMap(({ id, level }) => (level < 2 && all.has(id) ? id : []))) };
 }

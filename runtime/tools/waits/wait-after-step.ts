@@ -3,7 +3,7 @@ import { basename } from 'node:path';
 import { errorText, OstrelError, systemErrorCode } from '../../../common/errors.ts';
 import { asObject, type JsonObject } from '../../../common/json.ts';
 import { textPortion } from '../../../common/portion.ts';
-import type { Message } from '../../../common/records/message.ts';
+import { isWords, type Message } from '../../../common/records/message.ts';
 import { processAlive } from '../../../machine/processes/process-alive.ts';
 import { thisSystem } from '../../../machine/processes/process-system.ts';
 import { listProcesses } from '../../../machine/processes/process-tree.ts';
@@ -120,8 +120,8 @@ async function processEnd(nameOrPid: string): Promise<WaitCondition> {
 
 /** The first answer to any of the lines, once it is written to its end. */
 function replyTo(lines: readonly SentLine[], { services, agent, reader }: ToolContext): WaitCondition {
-  const isAnswer = ({ authorId, authorKind, kind, state }: Message) =>
-    authorId !== agent.id && authorKind !== 'system' && kind !== 'status' && state !== 'streaming';
+  const isAnswer = (line: Message) =>
+    line.authorId !== agent.id && line.authorKind !== 'system' && isWords(line) && line.state !== 'streaming';
   return {
     everyMs: 250,
     check() {

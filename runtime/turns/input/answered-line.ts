@@ -1,7 +1,7 @@
 // An agent that works for somebody else may ask the owner in their chat, and the owner's "yes" is theirs, but what it agrees
 // to is not. So their turn keeps which line they answered, and whatever it begins does too.
 import { humanId } from '../../../common/ids.ts';
-import { isOwnersOwn, type Message } from '../../../common/records/message.ts';
+import { isOwnersOwn, isWords, type Message } from '../../../common/records/message.ts';
 import { keywordsOf } from '../../../common/text/keywords.ts';
 import type { Services } from '../../services.ts';
 import { wasTold } from '../../sync/members/told-lines.ts';
@@ -122,8 +122,8 @@ function isBefore(one: Message, other: Message): boolean {
   return one.createdAt < other.createdAt || (one.createdAt === other.createdAt && isEarlier);
 }
 
-function isSaid({ kind, authorKind }: Message): boolean {
-  return kind !== 'status' && authorKind !== 'system';
+function isSaid(line: Message): boolean {
+  return isWords(line) && line.authorKind !== 'system';
 }
 
 function peopleBehind(services: Pick<Services, 'db' | 'runs' | 'chats'>, line: Message): string[] {

@@ -1,7 +1,7 @@
 import { isPassedOnId } from '../../../common/chats/external-ids.ts';
 import { humanId, isHumanId, ownerEntryId } from '../../../common/ids.ts';
 import { mailOriginKey } from '../../../common/origin.ts';
-import { isOwnersOwn, type Message } from '../../../common/records/message.ts';
+import { isOwnersOwn, isWords, type Message } from '../../../common/records/message.ts';
 import { readSeqOf } from '../../org/agent-texts/unread.ts';
 import { isQuietLook } from '../../org/delivery/quiet/quiet-lines.ts';
 import type { Services } from '../../services.ts';
@@ -33,7 +33,7 @@ export function speakersOf(
   agentId: string,
   lines: readonly Message[],
 ): Speakers {
-  const said = lines.filter(({ authorId, kind }) => authorId !== agentId && kind !== 'status');
+  const said = lines.filter((line) => line.authorId !== agentId && isWords(line));
   // A script's line stands under the person's name.
   const authors = said.map((line) => {
     if (line.meta.via === 'script') return scriptId;
@@ -61,7 +61,7 @@ function mailBehind(services: Pick<Services, 'db' | 'runs' | 'chats'>, line: Mes
   const before = chats.messages(chatId, { beforeSeq: seq, limit: linesLookedAt });
   const told = replyTo
     ? chats.message(replyTo)
-    : (answeredQuestion(before, line) ?? before.findLast((one) => one.runId && one.kind !== 'status'));
+    : (answeredQuestion(before, line) ?? before.findLast((one) => one.runId && isWords(one)));
   const mail = told?.runId ? colleaguesBehind(services, told.runId).filter(isMailSender) : [];
   return mail.length > 0 ? mail : mailboxes;
 }
@@ -143,7 +143,7 @@ export function holdsUpOwner(services: Services, { runId, work }: Turn, chatId: 
 }
 
 function hasOwnersWords({ chats }: Pick<Services, 'chats'>, chatId: string, afterSeq: number): boolean {
-  return chats.messages(chatId, { afterSeq }).some((line) => line.kind !== 'status' && isOwnersOwn(line));
+  return chats.messages(chatId, { afterSeq }).some((line) => isWords(line) && isOwnersOwn(line));
 }
 
 export function behindWake(services: Pick<Services, 'db' | 'chats' | 'tasks'>, wake: Wake, readSeq = 0): string[] {

@@ -3,11 +3,11 @@ import { isHumanId, isOtherHuman } from '../../../common/ids.ts';
 import { toldApart } from '../../../common/named.ts';
 import { originScheduleId } from '../../../common/origin.ts';
 import { raceAbort } from '../../../common/race-abort.ts';
-import type { Message } from '../../../common/records/message.ts';
+import { isWords, type Message } from '../../../common/records/message.ts';
 import type { Run } from '../../../common/records/run.ts';
 import { isLate } from '../../../common/schedules/late.ts';
 import { agentOwnerOf, assignerOf, isClosedStatus } from '../../../common/tasks/task-state.ts';
-import { oneLine } from '../../../common/text/cut-text.ts';
+import { brief, oneLine } from '../../../common/text/cut-text.ts';
 import { listText } from '../../../common/text/present-texts.ts';
 import { threadOf } from '../../../common/threads.ts';
 import { dayAndTime, dayMonthTime } from '../../../common/time/format-time.ts';
@@ -40,6 +40,7 @@ import { effectsApartText, isAskedAgain, isResumed, runsLookedAt, unknownEffects
 import { colleaguesOfTurn } from './speakers.ts';
 
 const linesLookedAt = 30;
+const maxSaidChars = 300;
 const comesFirst = 'This comes first: I see to it, and say what there is to say, before I go on with anything else.';
 
 /** What one attempt gives the engine to read. From here on the turn counts the chat's lines as seen. */
@@ -135,7 +136,7 @@ function lastKnownSeq(services: Services, turn: Turn, chatId: string, readSeq: n
   const view = colleagueView(services, runId);
   const lines = chats
     .messages(chatId, { beforeSeq: readSeq + 1, limit: linesLookedAt })
-    .filter((line) => line.kind !== 'status' && (!view || view.reads(line)));
+    .filter((line) => isWords(line) && (!view || view.reads(line)));
   const isClosed = (line: Message) => !route.apart && isNearbyLine(services, work.agent.id, line);
   const missed = lines.slice(lines.findLastIndex((line) => isClosed(line) || isKnown(line)) + 1)[0];
   return missed ? missed.seq - 1 : readSeq;
@@ -250,8 +251,13 @@ function lostAnswerText(services: Services, turn: Turn): string {
   }
   if (!isResumed(work) && hasAnsweredElsewhere(services, turn)) return '';
   const open = unansweredSeqs(services, turn).map((seq) => `#${seq}`);
-  if (open.length > 0)
-    return `No answer of mine to ${listText(open)} was posted: whatever I had begun to write reached nobody. I answer now, whole.`;
+  const said = services.secrets.redact(turn.draft.words(''));
+  if (open.length > 0) {
+    const lost = `No answer of mine to ${listText(open)} was posted`;
+    return said
+      ? `${lost} yet. What I had said beside my calls stands before what I write now ("${brief(said, maxSaidChars)}"): I add what is missing.`
+      : `${lost}: whatever I had begun to write reached nobody. I answer now, whole.`;
+  }
   if (hasAnsweredSince(services, turn)) return 'I have answered here since I was cut off. I add only what is missing.';
   const isHeard = isResumed(work) && placeOfWords(services, turn).to !== undefined;
   return isHeard ? 'If I had begun an answer when I was cut off, it reached nobody: I write it again, whole.' : '';

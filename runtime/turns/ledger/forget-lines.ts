@@ -1,7 +1,7 @@
 // The ledger and the journal hold copies of chat lines. What is deleted in a chat must not live on in them.
 import { isAgentTextLine } from '../../../common/chats/line-rules.ts';
 import type { Conversation } from '../../../common/records/conversation.ts';
-import type { Message } from '../../../common/records/message.ts';
+import { isWords, type Message } from '../../../common/records/message.ts';
 import { firstChars, oneLine } from '../../../common/text/cut-text.ts';
 import { escapeRegExp } from '../../../common/text/escape.ts';
 import type { Turns } from '../../../machine/in-turns.ts';
@@ -35,7 +35,7 @@ export function* forgetLine(services: Services, line: Message, by: string): Turn
   const shows = linesTest([line], '(?! ·)');
   const showsEdit = linesTest(edits);
   const quotes = linesTest(echoes, `(?![^\\n]*${escapeRegExp(goneQuote)})`);
-  const readers = line.kind === 'status' ? [] : quotedTo(services, conversationId, isByAgent, createdAt);
+  const readers = isWords(line) ? quotedTo(services, conversationId, isByAgent, createdAt) : [];
   const start = firstChars(oneLine(said), quotedChars);
   const isTakenBack = isByAgent && by === authorId;
   for (const store of allThreads(services)) {

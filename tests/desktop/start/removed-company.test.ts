@@ -6,7 +6,7 @@ import { attempt } from '../../../common/attempt.ts';
 import { Bus } from '../../../desktop/platform/linux/services/bus.ts';
 import { callCompanyRuntime } from '../../../desktop/start/companies/call-company-runtime.ts';
 import { readRunState } from '../../../desktop/start/launch/run-state.ts';
-import { runningCompany } from '../../../machine/companies/runtime-json.ts';
+import { runningCompany } from '../../../machine/companies/running-company.ts';
 import { processAlive } from '../../../machine/processes/process-alive.ts';
 import { desktopApp } from '../../../scripts/folders.ts';
 import { emptyEnvironment } from '../../support/empty-machine.ts';

@@ -1,5 +1,6 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { expect, test } from 'vitest';
+import type { MaskedText } from '../../../common/portion.ts';
 import { secretFieldPattern } from '../../../common/secrets/secret-field-labels.ts';
 import { decodePng } from '../../../machine/png/png-codec.ts';
 import { ElementRefs } from '../../../runtime/computer/elements/element-refs.ts';
@@ -27,7 +28,7 @@ test('a form is filled in as a person would, and its password is neither read no
   await hands.call('type', { text: 'hunter2' });
 
   const { nodes } = await hands.call('tree', {});
-  const { text } = renderTree(nodes, window, new ElementRefs());
+  const { text } = renderTree(nodes, window, new ElementRefs(), (text) => text as MaskedText);
   expect(text).toContain(`= "${typed.replaceAll('"', '\\"')}"`);
   expect(text).toContain('= •••• (password field)');
   expect(JSON.stringify(nodes)).not.toMatch(/hunter2|●|•/);

@@ -1,5 +1,5 @@
 import { execFile, spawn, spawnSync } from 'node:child_process';
-import { chmodSync, readdirSync, readFileSync, statSync } from 'node:fs';
+import { chmodSync, mkdirSync, readdirSync, readFileSync, statSync } from 'node:fs';
 import { connect, createServer, type NetConnectOpts } from 'node:net';
 import { dirname, join } from 'node:path';
 import { promisify } from 'node:util';
@@ -183,6 +183,19 @@ test('no other account reaches the phones, and they stay until the last company 
   expect(await other.devices()).toMatchObject([{ serial: phone.address, state: 'device' }]);
   await other.stop();
   await expect.poll(() => listens({ path })).toBe(false);
+});
+
+test('a server that another program started outlives the companies that use it', async () => {
+  const { services, call } = await atWork();
+  const env = { PATH: process.env.PATH, HOME: services.outside.home };
+  const path = join(env.HOME, '.android', 'tamsel', 'adb');
+  mkdirSync(dirname(path), { recursive: true });
+  const server = spawn('adb', ['-L', `localfilesystem:${path}`, 'nodaemon', 'server'], { env, stdio: 'ignore' });
+  onTestFinished(() => void server.kill());
+  await expect.poll(() => listens({ path })).toBe(true);
+  await call('phone.devices');
+  await services.phoneUse.stop();
+  expect(await listens({ path })).toBe(true);
 });
 
 test.each([

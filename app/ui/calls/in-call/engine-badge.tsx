@@ -62,7 +62,7 @@ export function EngineBadge({ chatId, voice, elapsedMs }: EngineBadgeProps) {
 function VoiceChoice({ chatId, running }: { chatId: string; running?: CallVoice }) {
   const { data } = useLoad(() => callEngines(chatId), [chatId]);
   if (!data) return <small>Loading voices…</small>;
-  const pick = data.engines.find(({ id }) => id === (chosenVoiceEngine.value ?? data.auto)) ?? data.engines[0];
+  const pick = data.engines.find(({ id }) => id === (chosenVoiceEngine.value ?? data.auto));
   const isOther = running && pick && pick.id !== running.engine;
   return (
     <>

@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest';
 import type { CallRecord, LiveCallAgent } from '../../../../common/records/call.ts';
 import { agentsIn, agentWorkLabel, listeningLine } from './call-agents.ts';
+import { callElsewhere } from './call-members.ts';
 import { phaseOf } from './call-phase.ts';
 import { callRowLine, callStateWhen, callSummaryText, callTitle, lastLineOf, summaryLines } from './call-record.ts';
 import { continueWord, stopBanner } from './call-stop.ts';
@@ -33,6 +34,12 @@ it('names the agents of a call, the lead first', () => {
   const listening = ['Dan', 'Cleo', 'Ben', 'Ava'].map((name) => agent(name, { role: 'listening' }));
   expect(listeningLine({ agents: listening })).toBe('Listening: Ava, Ben +2');
   expect(agentWorkLabel(agent('Ava', { held: true }), 'running tests')).toBe('on hold (was: running tests)');
+});
+
+it('names who is in a call elsewhere, and of the person’s own the device', () => {
+  const members = [{ kind: 'person', name: 'Dana', device: 'vm' } as const];
+  const [theirs, own] = ([true, undefined] as const).map((others) => callElsewhere({ others, members, device: 'vm' }));
+  expect([theirs, own]).toEqual(['Call with Dana', 'Call on vm']);
 });
 
 it('says what a stop holds and which word ends it', () => {

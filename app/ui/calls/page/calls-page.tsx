@@ -47,7 +47,7 @@ export function CallsPage() {
   const now = useNow(liveCalls.items.value.length > 0 ? secondMs : minuteMs);
   // What was missed stays marked until the next visit.
   const [seenAt] = useState(() => callsSeenAt.peek());
-  const { recent, showMore } = useLongerList();
+  const { recent, error, showMore } = useLongerList();
   useEffect(() => {
     void reloadRecentCalls();
     return () => {
@@ -99,6 +99,7 @@ export function CallsPage() {
           </ul>
         </section>
       ))}
+      {error && <EmptyState>{error}</EmptyState>}
       {showMore && <MoreButton onClick={showMore} />}
       {uncalled.length > 0 && (
         <section aria-label="Not called yet">
@@ -133,7 +134,7 @@ function useLongerList() {
   );
   useEffect(() => void (count > atOnce && longer.reload()), [count, held]);
   const { items, more } = longer.data ?? listPart(held ?? [], atOnce);
-  return { recent: held && items, showMore: more && (() => setCount(count + atOnce)) };
+  return { recent: held && items, error: longer.error, showMore: more && (() => setCount(count + atOnce)) };
 }
 
 function UncalledEntry({ chat }: { chat: Chat }) {

@@ -17,7 +17,7 @@ import { followMeshes } from '../../voice/talk/mesh/follow-meshes.ts';
 import { isVoiceActive } from '../../voice/talk/talk-state.ts';
 import { moveCallHere, takeCall } from '../enter/enter-call.ts';
 import { leaveEndedCalls } from '../enter/leave-ended-calls.ts';
-import { hasSeveralPeople } from '../labels/call-members.ts';
+import { callElsewhere } from '../labels/call-members.ts';
 import { ringsHere } from '../layers/answer-ring.ts';
 import { offeredCalls } from '../state/call-store.ts';
 
@@ -44,9 +44,8 @@ function soundRing(): void {
   else stopRingTone();
 }
 
-function noticeOf({ callId, conversationId, others, members, device, last, move }: ListedCall): StatusNotice {
-  const where =
-    others || hasSeveralPeople(members) ? `Call with ${device ?? 'someone'}` : `Call on ${device ?? 'another device'}`;
+function noticeOf(call: ListedCall): StatusNotice {
+  const { callId, conversationId, last, move } = call;
   const join: NoticeAction = {
     label: 'Join',
     primary: true,
@@ -60,7 +59,7 @@ function noticeOf({ callId, conversationId, others, members, device, last, move 
     id: `call-on:${callId}`,
     tone: 'info',
     priority: noticePriority.call,
-    text: presentTexts([where, last && `${last.name}: ${cutText(last.text, 90)}`]).join(' · '),
+    text: presentTexts([callElsewhere(call), last && `${last.name}: ${cutText(last.text, 90)}`]).join(' · '),
     detail: last?.text,
     actions: move ? [join, moveHere] : [join],
   };

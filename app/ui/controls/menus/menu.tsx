@@ -31,7 +31,7 @@ export function Menu({ sections, header, footer, class: extra, ...popover }: Men
     <Popover {...popover} role="menu" class={classes('menu', extra)} onKeyDown={moveMenuFocus}>
       {header}
       {shown.map(({ title, folded, items }, index) => (
-        <Fragment key={index}>
+        <Fragment key={title ?? items[0]?.label}>
           {index > 0 && !(folded && shown[index - 1]?.folded) && <hr />}
           {title &&
             (folded ? (
@@ -40,12 +40,22 @@ export function Menu({ sections, header, footer, class: extra, ...popover }: Men
               <div class="list-heading">{title}</div>
             ))}
           {(!folded || opened === title) &&
-            items.map((item, place) => <MenuRow key={place} item={item} choose={choose} />)}
+            keysOf(items).map(([key, item]) => <MenuRow key={key} item={item} choose={choose} />)}
         </Fragment>
       ))}
       {footer}
     </Popover>
   );
+}
+
+/** A row that has the focus keeps its item while others come and go: the next key is meant for that. */
+function keysOf(items: readonly MenuItem[]): [key: string, item: MenuItem][] {
+  const known = new Map<string, number>();
+  return items.map((item) => {
+    const nth = (known.get(item.label) ?? 0) + 1;
+    known.set(item.label, nth);
+    return [`${item.label} ${nth}`, item];
+  });
 }
 
 function FoldRow({ title, open, onOpen }: { title: string; open: boolean; onOpen(title?: string): void }) {

@@ -9,21 +9,24 @@ import { topDialog } from '../layers/layers.ts';
 import { showInTopLayer } from '../layers/top-layer.ts';
 import { type NoticeAction, noticeList, noticePriority, type StatusNotice } from './notices.ts';
 
+/** Of each kind: however many stand there, a failure is told. */
 const maxShown = 3;
+const passes = ({ priority, floats }: StatusNotice) => floats || priority === noticePriority.toast;
 
 /**
  * What stands until something is done about it has a place of its own, and passing notices float over the page. While a
  * dialog is open, those stand above it: what fails in a dialog has to be seen and heard there.
  */
 export function StatusHost() {
-  const shown = noticeList.value.slice(0, maxShown);
-  const passing = shown
-    .filter(({ priority, floats }) => floats || priority === noticePriority.toast)
+  const passing = noticeList.value
+    .filter(passes)
+    .slice(0, maxShown)
     .sort((a, b) => a.priority - b.priority);
+  const standing = noticeList.value.filter((notice) => !passes(notice)).slice(0, maxShown);
   const dialog = topDialog.value?.element;
   return (
     <div class="status-place">
-      <Notes notices={shown.filter((notice) => !passing.includes(notice))} />
+      <Notes notices={standing} />
       {dialog ? (
         createPortal(<Notes key={dialog} notices={passing} floating />, dialog)
       ) : (

@@ -38,11 +38,17 @@ let arrival: (Point & { at: number }) | undefined;
 /** When the person last scrolled or typed. They see what comes of it. */
 let workedAt = -Infinity;
 
+/** Where Enter went down last. */
+let entered: EventTarget | null = null;
+
 let press: Press | undefined;
 /** The first of several presses in quick succession. */
 let first: Press | undefined;
 
-/** One guard for the whole page. A key presses what has the focus, wherever that moves, so keys pass. */
+/**
+ * One guard for the whole page. A key presses what has the focus, wherever that moves, so keys pass. An Enter that is held down
+ * presses once: nobody has read yet what it opened.
+ */
 export function guardPresses(): void {
   const early = { capture: true, passive: true };
   for (const name of ['wheel', 'input'] as const)
@@ -51,6 +57,7 @@ export function guardPresses(): void {
   listen(window, 'pointermove', onMove, early);
   listen(window, 'pointerdown', onDown, early);
   listen(window, 'click', onClick, { capture: true });
+  listen(window, 'keydown', onEnter, { capture: true });
   // On a button, a double click means no text, and would select what stands behind it.
   listen(
     window,
@@ -95,6 +102,14 @@ function onClick(event: MouseEvent): void {
   if (!press.control || !(press.unseen || isOther)) return;
   event.preventDefault();
   event.stopImmediatePropagation();
+}
+
+function onEnter(event: KeyboardEvent): void {
+  if (event.key !== 'Enter') return;
+  if (!event.repeat) entered = event.target;
+  else if (event.target !== entered) event.stopImmediatePropagation();
+  else if (!closestTo(event, 'a, button, input')) return;
+  if (event.repeat) event.preventDefault();
 }
 
 function wordsOf(control: Element | null): string {

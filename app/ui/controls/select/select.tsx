@@ -61,11 +61,13 @@ function ListSelect<Value extends string>(props: SelectProps<Value>) {
   const listId = useId();
   const button = useRef<HTMLButtonElement>(null);
   const [typeAhead] = useState(() => new TypeAhead());
-  const [wanted, setState] = useState(closedList);
-  const state = wanted.open && !disabled && options.length > 0 ? wanted : closedList;
+  // The highlighted option stays the one that a key chooses while others join the list.
+  const [wanted, setWanted] = useState<{ value?: Value }>();
+  const active = options.findIndex((option) => option.value === wanted?.value);
+  const state = wanted && !disabled && options.length > 0 ? { open: true, active } : closedList;
   const selected = options.findIndex((option) => option.value === value);
-  const close = () => setState(closedList);
-  const openAt = (active: number) => setState({ open: true, active });
+  const close = () => setWanted(undefined);
+  const openAt = (index: number) => setWanted({ value: options[index]?.value });
 
   function commit(index: number): void {
     close();
@@ -97,7 +99,7 @@ function ListSelect<Value extends string>(props: SelectProps<Value>) {
     const step = selectKeyStep(state, event, options.length, selected);
     if (step.handled) consume(event);
     if (step.commit) commit(step.state.active);
-    else if (step.handled) setState(step.state);
+    else if (step.handled) step.state.open ? openAt(step.state.active) : close();
   }
 
   return (

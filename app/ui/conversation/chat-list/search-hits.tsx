@@ -26,7 +26,7 @@ export function SearchHits({ query, alone }: { query: string; alone: boolean }) 
   const count = wish.query === query ? wish.count : agentsAtOnce;
   const found = chatCandidates(query).filter(({ isAgent }) => isAgent);
   const { items: agents, more } = listPart(found, count);
-  const { items: hits = [], waiting, showMore } = useMessageSearch(saysEnough(query) ? query : undefined);
+  const { items: hits = [], waiting, error, showMore } = useMessageSearch(saysEnough(query) ? query : undefined);
   return (
     <>
       {agents.length > 0 && (
@@ -47,7 +47,9 @@ export function SearchHits({ query, alone }: { query: string; alone: boolean }) 
           {showMore && <MoreButton onClick={showMore} />}
         </section>
       )}
-      {alone && agents.length + hits.length === 0 && !waiting && <EmptyState>No matches</EmptyState>}
+      {(error || (alone && agents.length + hits.length === 0 && !waiting)) && (
+        <EmptyState>{error ?? 'No matches'}</EmptyState>
+      )}
     </>
   );
 }

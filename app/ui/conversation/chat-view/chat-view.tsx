@@ -1,4 +1,5 @@
 import type { ComponentChildren } from 'preact';
+import { errorText } from '../../../../common/errors.ts';
 import { classes } from '../../controls/classes.ts';
 import { useFileDrop } from '../../controls/hooks/use-file-drop.ts';
 import { lazyView } from '../../controls/lazy.tsx';
@@ -92,17 +93,17 @@ function ChatColumn({ chat, lead }: { chat: Chat; lead: ComponentChildren }) {
 }
 
 function MissingChat({ conversationId }: { conversationId: string }) {
-  const [unavailable, setUnavailable] = useState(false);
+  const [problem, setProblem] = useState<string>();
   const ready = rpc.isOpen && storeLoaded.value;
   useEffect(() => {
-    setUnavailable(false);
+    setProblem(undefined);
     if (ready)
       getChat(conversationId).then(
-        (chat) => setUnavailable(!chat),
-        () => {},
+        (chat) => chat || setProblem('This chat is no longer available.'),
+        (error) => setProblem(errorText(error)),
       );
   }, [conversationId, ready]);
-  return <Centered>{unavailable ? <EmptyState>This chat is no longer available.</EmptyState> : <Spinner />}</Centered>;
+  return <Centered>{problem ? <EmptyState>{problem}</EmptyState> : <Spinner />}</Centered>;
 }
 
 /** How far the person had read when the chat came into view: opened, or found still open on a phone that slept. */

@@ -1,4 +1,6 @@
+import { signal } from '@preact/signals';
 import { useEffect } from 'preact/hooks';
+import { errorText } from '../../../../common/errors.ts';
 import type { CalendarEntry } from '../../../../common/records/calendar-entry.ts';
 import { addDays } from '../../../../common/time/local-time.ts';
 import { together } from '../../controls/listen.ts';
@@ -11,6 +13,8 @@ import { dayWindow, pageTimeZone, withEventChanges } from './calendar-window.ts'
 /** The months that are on screen, once for each view. */
 const shown: string[] = [];
 const events = new HeldEvents();
+/** Why a month was not read. */
+const failures = signal<Readonly<Record<string, string | undefined>>>({});
 
 /** Those that touch the day. */
 export function appointmentsOn(date: string): readonly CalendarEntry[] {
@@ -43,15 +47,23 @@ export function readShownMonths(): void {
   for (const month of months) void readMonth(month);
 }
 
-/** A failure changes nothing. */
+/** Why the day's appointments are not known. */
+export function appointmentsNotice(date: string): string | undefined {
+  const month = monthOf(date);
+  if (month in appointmentMonths.value || !canCall('calendar.list')) return undefined;
+  return failures.value[month] ?? 'Loading…';
+}
+
+/** A failure leaves what is shown. */
 async function readMonth(month: string): Promise<void> {
   if (!canCall('calendar.list')) return;
   const zone = pageTimeZone.peek();
   const next = monthOf(addDays(`${month}-01`, 31));
   const range = { from: dayWindow(`${month}-01`, zone).from, to: dayWindow(`${next}-01`, zone).from };
   await events.during(async () => {
-    const list = await rpc.call('calendar.list', range).catch(() => undefined);
-    if (!list || zone !== pageTimeZone.peek()) return;
+    const list = await rpc.call('calendar.list', range).catch(errorText);
+    failures.value = { ...failures.peek(), [month]: typeof list === 'string' ? list : undefined };
+    if (typeof list === 'string' || zone !== pageTimeZone.peek()) return;
     appointmentMonths.value = {
       ...appointmentMonths.peek(),
       [month]: { ...range, events: list.events.filter(isAppointment) },

@@ -4,7 +4,7 @@ import { outdatedText } from './outdated-partner.ts';
 
 const pc = (facts: Partial<DeviceView>) =>
   ({ id: 'a', name: 'PC', kind: 'pc', status: 'offline', ...facts }) as DeviceView;
-const anns = { personId: 'per_ann' };
+const anns = { ownerId: 'per_ann' };
 
 test.each<[string, Partial<DeviceView>[], string | undefined]>([
   ['is linked', [{ ...anns, status: 'online' }], undefined],
@@ -18,7 +18,7 @@ test.each<[string, Partial<DeviceView>[], string | undefined]>([
     ],
     undefined,
   ],
-  ['is a colleague’s', [{ personId: 'per_kim', outdated: {} }], undefined],
+  ['is a colleague’s', [{ ownerId: 'per_kim', outdated: {} }], undefined],
   [
     'is reached through a company that finds this PC outdated',
     [{ ofFirm: true, status: 'online', findsUsOutdated: true }],

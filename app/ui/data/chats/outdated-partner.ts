@@ -18,7 +18,7 @@ export function outdatedText(id: string, name: string, devices: readonly DeviceV
   const pcs = companyPcs(devices);
   const ways = pcs.some(({ ofFirm }) => ofFirm)
     ? pcs.filter(({ ofFirm }) => ofFirm)
-    : pcs.filter((pc) => pc.personId === id);
+    : pcs.filter((pc) => pc.ownerId === id);
   if (ways.some((pc) => pc.status === 'online' && !pc.findsUsOutdated)) return undefined;
   if (ways.some((pc) => pc.findsUsOutdated)) return pcText('Nothing goes out or comes in: update Tamsel on this PC');
   return ways.some((pc) => pc.outdated) ? `The PC of ${name} gets nothing until Tamsel is updated there` : undefined;

@@ -7,14 +7,14 @@ import { changeFeedback, feedbackDraft, fileBytes, hasPictureRoom } from '../rep
 import { drawn } from '../report/fit-image.ts';
 import { fittedSize } from '../report/picture-size.ts';
 
-/** Pictures join as photos, all else as files. Gives the first reason why something was left out. */
+/** Pictures join as photos, all else as files. Gives the reasons why something was left out. */
 export async function addToFeedback(chosen: readonly File[]): Promise<string> {
   const problems: string[] = [];
   for (const file of chosen) {
     const problem = isPictureFile(file) ? await addPicture(file) : await addFile(file);
     if (problem) problems.push(problem);
   }
-  return problems[0] ?? '';
+  return [...new Set(problems)].join(' ');
 }
 
 async function addPicture(file: File): Promise<string | undefined> {

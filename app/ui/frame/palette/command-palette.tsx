@@ -37,7 +37,7 @@ export function CommandPalette() {
 
 function Search() {
   const [typed, setTyped] = useState('');
-  const [selected, setSelected] = useState(0);
+  const [chosen, choose] = useState<{ at: number; id?: string }>({ at: 0 });
   const [count, setCount] = useState(rankedAtOnce);
   // The rows stay where they are while chats move.
   const entries = useMemo(() => untracked(paletteEntries), [storeLoaded.value, workStopped.value]);
@@ -47,6 +47,11 @@ function Search() {
   // Found content comes later, so it stands behind the rest and moves nothing that may be pressed.
   const { items, more } = listPart(rankEntries(entries, query, settingsContentEntries(query)), count);
   const rows = [...withMore(items, more ? () => setCount(count + rankedAtOnce) : undefined), ...found.entries];
+  // The chosen row stays the one that Enter opens while others are found above it.
+  const known = rows.findIndex(({ id }) => id === chosen.id);
+  const selected = known < 0 ? Math.min(chosen.at, Math.max(rows.length - 1, 0)) : known;
+  const select = (at: number) => choose({ at, id: rows[at]?.id });
+  useLayoutEffect(() => select(selected), [selected, rows[selected]?.id]);
   useLayoutEffect(
     () => document.getElementById(rowId(selected))?.scrollIntoView({ block: 'nearest' }),
     [selected, query],
@@ -55,7 +60,7 @@ function Search() {
   function type(text: string): void {
     setTyped(text);
     if (text.trim() === query) return;
-    setSelected(0);
+    choose({ at: 0 });
     setCount(rankedAtOnce);
   }
 
@@ -63,8 +68,8 @@ function Search() {
     const step = { ArrowDown: 1, ArrowUp: rows.length - 1, Enter: 0 }[event.key];
     if (step === undefined) return;
     event.preventDefault();
-    if (event.key === 'Enter') choose(rows[selected]);
-    else setSelected((selected + step) % rows.length || 0);
+    if (event.key === 'Enter') open(rows[selected]);
+    else select((selected + step) % rows.length || 0);
   }
 
   return (
@@ -106,8 +111,8 @@ function Search() {
               role="option"
               tabIndex={-1}
               aria-selected={index === selected}
-              onMouseMove={() => setSelected(index)}
-              onClick={() => choose(entry)}
+              onMouseMove={() => select(index)}
+              onClick={() => open(entry)}
             >
               <Icon name={entry.icon} />
               <span class="grow ellipsis">
@@ -118,12 +123,12 @@ function Search() {
           </Fragment>
         ))}
       </div>
-      {rows.length === 0 && !found.waiting && <EmptyState>No results</EmptyState>}
+      {(found.error || (rows.length === 0 && !found.waiting)) && <EmptyState>{found.error ?? 'No results'}</EmptyState>}
     </>
   );
 }
 
-function choose(entry: PaletteEntry | undefined): void {
+function open(entry: PaletteEntry | undefined): void {
   if (!entry) return;
   if (!entry.staysOpen) close();
   entry.run();

@@ -5,6 +5,7 @@ export const foundAtOnce = 10;
 export interface FoundEntries {
   entries: PaletteEntry[];
   waiting: boolean;
+  error?: string;
 }
 
 /** With the row that brings more of them, when there are more. */
@@ -14,6 +15,6 @@ export function withMore(entries: PaletteEntry[], showMore: (() => unknown) | un
   const { group } = last;
   return [
     ...entries,
-    { id: `more:${entries[0]?.id}`, group, label: 'Show more', icon: 'caret-down', staysOpen: true, run: showMore },
+    { id: `more:${last.id}`, group, label: 'Show more', icon: 'caret-down', staysOpen: true, run: showMore },
   ];
 }

@@ -27,7 +27,7 @@ import type { PaletteEntry } from './rank-entries.ts';
 export function useFoundContent(query: string): FoundEntries {
   const searched = saysEnough(query) ? query : undefined;
   const found = useFoundTasks(canCall('tasks.get') ? searched : undefined);
-  const { items: hits = [], waiting, showMore } = useMessageSearch(canCall('chats.search') ? searched : undefined);
+  const said = useMessageSearch(canCall('chats.search') ? searched : undefined);
   const notes = useFoundNotes(searched);
   const [wish, setWish] = useState({ query, count: foundAtOnce });
   const count = wish.query === query ? wish.count : foundAtOnce;
@@ -47,7 +47,7 @@ export function useFoundContent(query: string): FoundEntries {
       run: () => openTask(task.id),
     }),
   );
-  const messages = hits.map(
+  const messages = (said.items ?? []).map(
     (hit): PaletteEntry => ({
       id: `m:${hit.message.id}`,
       group: 'Messages',
@@ -60,9 +60,10 @@ export function useFoundContent(query: string): FoundEntries {
   const entries = [
     ...withMore(tasks, hasMoreTasks ? showMoreTasks : undefined),
     ...notes.entries,
-    ...withMore(messages, showMore),
+    ...withMore(messages, said.showMore),
   ];
-  return { entries, waiting: waiting || found.waiting || notes.waiting };
+  const waiting = said.waiting || found.waiting || notes.waiting;
+  return { entries, waiting, error: said.error ?? found.error ?? notes.error };
 }
 
 /** Over the years many are called alike. */
@@ -89,7 +90,7 @@ function useFoundNotes(query: string | undefined): FoundEntries {
       run: () => openNote(id),
     };
   });
-  return { entries: withMore(entries, showMore), waiting: text !== undefined && !items && !error };
+  return { entries: withMore(entries, showMore), waiting: text !== undefined && !items && !error, error };
 }
 
 async function openNote(id: string): Promise<void> {

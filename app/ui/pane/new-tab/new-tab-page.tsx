@@ -1,11 +1,13 @@
 import './new-tab-page.css';
 import { useRef, useState } from 'preact/hooks';
 import { chatGroup, compareChatRecency } from '../../../../common/chats/chat-list-rules.ts';
+import { listPart } from '../../../../common/list-part.ts';
 import { AgentAvatar } from '../../controls/avatars/agent-avatar.tsx';
 import { EmptyState } from '../../controls/empty-state.tsx';
 import { useLoad } from '../../controls/hooks/use-load.ts';
 import { ListRow } from '../../controls/layout/list-row.tsx';
 import { useContextMenu } from '../../controls/menus/use-context-menu.ts';
+import { MoreButton } from '../../controls/more-button.tsx';
 import { runOrNotify } from '../../controls/notices/toasts.ts';
 import { shortTime } from '../../controls/time-texts.ts';
 import { showMessage } from '../../conversation/show-message.ts';
@@ -30,7 +32,7 @@ import { openNotes, openPane } from '../tabs/open-pane.ts';
 import type { PaneEntry } from '../tabs/workspace-tab.ts';
 import { useKeptFocus } from '../use-kept-focus.ts';
 
-const maxChats = 40;
+const chatsAtOnce = 40;
 
 /** What the new tab `id` can become. */
 export function NewTabPage({ id }: { id: string }) {
@@ -123,13 +125,15 @@ function NewTabPageRow({ name, path, onClick }: { name: string; path: string; on
 }
 
 function NewTabNotesChats({ onChoose }: { onChoose(chatId: string): void }) {
-  const chats = chatList.value.filter(chatGroup).sort(compareChatRecency).slice(0, maxChats);
+  const [count, setCount] = useState(chatsAtOnce);
+  const { items: chats, more } = listPart(chatList.value.filter(chatGroup).sort(compareChatRecency), count);
   if (chats.length === 0) return <EmptyState>No chats yet.</EmptyState>;
   return (
     <>
       {[...chatNames(chats)].map(([id, name]) => (
         <ListRow key={id} icon="file-text" label={name} onClick={() => onChoose(id)} />
       ))}
+      {more && <MoreButton onClick={() => setCount(count + chatsAtOnce)} />}
     </>
   );
 }

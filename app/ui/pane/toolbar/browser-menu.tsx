@@ -14,7 +14,7 @@ import { Popover, returnFocus } from '../../controls/layers/popover.tsx';
 import { usePopover } from '../../controls/layers/use-popover.ts';
 import { ListRow } from '../../controls/layout/list-row.tsx';
 import { Menu } from '../../controls/menus/menu.tsx';
-import { type MenuItem, type MenuSection, sectionOf } from '../../controls/menus/menu-sections.ts';
+import { type MenuSection, sectionOf } from '../../controls/menus/menu-sections.ts';
 import { MoreButton } from '../../controls/more-button.tsx';
 import { runOrNotify, toastError } from '../../controls/notices/toasts.ts';
 import { fullTime, shortTime } from '../../controls/time-texts.ts';
@@ -34,6 +34,7 @@ import { menuAsk } from '../tabs/tab-asks.ts';
 import { shownTab } from '../tabs/tab-store.ts';
 import { tabAddress } from '../tabs/tab-titles.ts';
 import type { WorkspaceTab } from '../tabs/workspace-tab.ts';
+import { loginItem } from '../websites/website-menu.ts';
 import { isHere, tellBrowser, type WebsiteHere, websiteOf, windowBrowser } from '../websites/websites-here.ts';
 import { paneTargets } from './share/pane-targets.ts';
 import { prepareShareMenu, type ShareMenuName, shareMenuNames, shareMenus } from './share/share-menus.ts';
@@ -131,11 +132,7 @@ function LoginMenu({ tab, ...menu }: { tab: WebsiteHere; anchor: HTMLElement; on
   const { data: logins, error } = useLoad(() => rpc.call('secrets.fillChoices', { url }), [url]);
   if (!logins && !error) return null;
 
-  const item = ({ id, label, site }: FillChoice): MenuItem => ({
-    label,
-    description: site === label ? undefined : site,
-    onSelect: () => tellBrowser({ action: 'fill', id: tab.tab, login: id }, 'The login was not filled'),
-  });
+  const item = (choice: FillChoice) => loginItem(choice, tab, url);
   const nothing = { label: error ?? 'No logins in the catalog yet', disabled: true, onSelect: () => {} };
   const suggested = logins?.filter((login) => login.suggested) ?? [];
   const others = logins?.filter((login) => !login.suggested) ?? [];

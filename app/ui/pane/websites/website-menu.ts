@@ -41,10 +41,7 @@ export async function openLoginMenu(tab: WebsiteHere, corner: Corner = { x: 16, 
   const url = `${new URL(websiteOf(tab)?.url ?? tab.url).origin}/`;
   const choices = await runOrNotify(() => rpc.call('secrets.fillChoices', { url }), 'The logins could not be read');
   if (!choices) return;
-  const entry = ({ id: login, label, site }: FillChoice): MenuItem => ({
-    label: site && site !== label ? `${label} – ${site}` : label,
-    onSelect: () => tellBrowser({ action: 'fill', id: tab.tab, login }, 'The login was not filled'),
-  });
+  const entry = (choice: FillChoice) => loginItem(choice, tab, url);
   const none = { label: 'No logins in the catalog yet', disabled: true, onSelect() {} };
   const at = onPage(corner);
   const suggested = choices.filter((choice) => choice.suggested).map(entry);
@@ -53,6 +50,14 @@ export async function openLoginMenu(tab: WebsiteHere, corner: Corner = { x: 16, 
     { items: choices.length > 0 ? suggested : [none] },
     { title: suggested.length > 0 ? 'All logins' : undefined, items: others },
   ]);
+}
+
+/** `url`: the page that the person chose the login for. The tab may show another by then. */
+export function loginItem({ id: login, label, site }: FillChoice, { tab: id }: WebsiteHere, url: string): MenuItem {
+  return {
+    label: site && site !== label ? `${label} – ${site}` : label,
+    onSelect: () => tellBrowser({ action: 'fill', id, login, url }, 'The login was not filled'),
+  };
 }
 
 function openBehind(url: string, space: string): void {

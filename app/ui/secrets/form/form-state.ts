@@ -91,6 +91,8 @@ export function fieldKey(text: string): string {
   return text
     .trim()
     .toLowerCase()
+    .replaceAll('ß', 'ss')
+    .normalize('NFKD')
     .replace(/\s+/g, '_')
     .replace(/[^a-z\d_-]/g, '')
     .replace(/^[^a-z]+/, '')

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { blankField } from './form-state.ts';
+import { blankField, fieldKey } from './form-state.ts';
 import { formProblem } from './save-form.ts';
 
 const field = (length: number) => ({ ...blankField(), field: 'password', value: 'x'.repeat(length) });
@@ -12,4 +12,14 @@ test.each([
 ])('a secret that is too long is refused whole', (form, problem) => {
   const said = formProblem({ name: 'Key', purpose: '', ...form }, {});
   expect(said).toEqual(problem && expect.stringContaining(problem));
+});
+
+test('a field may have its name in any language that its key can hold', () => {
+  expect(['Großer Schlüssel', 'Clé d’accès', '1. PIN'].map(fieldKey)).toEqual([
+    'grosser_schlussel',
+    'cle_dacces',
+    'pin',
+  ]);
+  const fields = [{ ...field(1), field: 'ключ' }];
+  expect(formProblem({ name: 'Key', purpose: '', kind: 'login', fields }, {})).toMatch(/in letters from a to z$/);
 });

@@ -16,7 +16,8 @@ export function formProblem(form: SecretFormState, { secret, group }: FormTarget
   const filled = filledFields(form);
   const long = filled.find(({ value }) => value.length > maxFieldChars);
   if (long) return tooLong(long.field ? fieldLabel(long.field) : 'A value', maxFieldChars);
-  if (filled.some(({ field }) => !fieldKey(field))) return 'Name each field that has a value';
+  const unnamed = filled.find(({ field }) => !fieldKey(field));
+  if (unnamed) return `Name each field that has a value${unnamed.field.trim() && ', in letters from a to z'}`;
   return group || filled.length > 0 ? undefined : 'Enter a value to save';
 }
 

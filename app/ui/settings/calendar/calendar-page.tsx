@@ -143,7 +143,12 @@ function SyncButton() {
 function ConnectCalendarRow({ kind }: { kind: SignInKind }) {
   const stateMethod = `calendar.${kind}` as const;
   const [busy, run] = useBusyAction();
-  const { data, reload } = useLoad(async () => (canCall(stateMethod) ? rpc.call(stateMethod) : undefined), [kind]);
+  const {
+    data,
+    error: unread,
+    loading,
+    reload,
+  } = useLoad(async () => (canCall(stateMethod) ? rpc.call(stateMethod) : undefined), [kind]);
   useEffect(() => together(rpc.on('calendar.sources', reload), rpc.on('settings.updated', reload)), []);
   // A sign-in may have begun at the calendar that asks for a new one.
   const page = signInPages.value[kind];
@@ -164,7 +169,7 @@ function ConnectCalendarRow({ kind }: { kind: SignInKind }) {
       label={label}
       hint={
         !configured ? (
-          noApp
+          (unread ?? (loading ? 'Loading…' : noApp))
         ) : waiting ? (
           <>
             {isOnPc ? 'Finish signing in in your browser' : 'Sign in in the PC browser'}{' '}

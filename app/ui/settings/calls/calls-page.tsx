@@ -172,7 +172,7 @@ function DeviceRingRows({ devices = {} }: { devices?: Record<string, RingMode> }
             value={devices[id] ?? 'sound'}
             options={ringOptions}
             disabled={!canEditSettings()}
-            onChange={(mode) => saveCallSettings({ devices: { ...devices, [id]: mode } })}
+            onChange={(mode) => saveCallSettings({ devices: { [id]: mode } })}
           />
         </SettingsRow>
       ))}

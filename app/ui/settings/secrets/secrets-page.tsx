@@ -235,7 +235,7 @@ function useCatalog() {
   return {
     entries: useMemo(() => secretEntries(secrets.data, groups.data, missing), [secrets.data, groups.data, missing]),
     notices,
-    error: secrets.error,
+    error: secrets.error ?? groups.error,
     loading: secrets.loading || groups.loading || folder.loading,
     reload: () => Promise.all([secrets.reload(), groups.reload(), folder.reload()]),
   };

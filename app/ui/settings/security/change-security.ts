@@ -1,21 +1,28 @@
 import { findDirectChat } from '../../../../common/chats/find-direct-chat.ts';
 import { newId } from '../../../../common/ids.ts';
+import { shownPcName } from '../../../../common/records/system-info.ts';
 import type { SecurityMode, SecuritySettings } from '../../../../common/security/security-settings.ts';
 import { switchMode } from '../../../../common/security/switch-mode.ts';
 import { securitySettings } from '../../../../common/settings/section-readers.ts';
 import { runOrNotify } from '../../controls/notices/toasts.ts';
 import { chatList } from '../../data/chats/chat-store.ts';
 import { ownManager } from '../../data/company-pcs.ts';
+import { systemInfo } from '../../data/load/store-state.ts';
 import { settingsValue, updateSettings } from '../../data/settings.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { canCall } from '../../foundation/link/session.ts';
 
-const automaticMessages: Record<SecurityMode, string> = {
-  trust:
-    'Automatic message from the app, not typed by me: I switched this company to Trust AI mode. The security part of your instructions now says what that means for the team.',
-  secure:
-    'Automatic message from the app, not typed by me: I switched this company to Secure mode. The security part of your instructions now says what is open and what the app asks me first.',
+const modeTexts: Record<SecurityMode, [name: string, now: string]> = {
+  trust: ['Trust AI mode', 'what that means for the team'],
+  secure: ['Secure mode', 'what is open and what the app asks me first'],
 };
+
+/** The manager may run on another PC, and each keeps its own mode. */
+function automaticMessage(mode: SecurityMode): string {
+  const [name, now] = modeTexts[mode];
+  const pc = shownPcName(systemInfo.value);
+  return `Automatic message from the app, not typed by me: I switched ${pc ? `the PC “${pc}”` : 'my PC'} to ${name}. For agents who work there, the security part of their instructions now says ${now}.`;
+}
 
 /** Kept until the change has gone through, so that a second attempt makes no second message. */
 const clientIds = { trust: newId('req'), secure: newId('req') };
@@ -40,6 +47,6 @@ async function tellManager(mode: SecurityMode): Promise<void> {
   const manager = ownManager.value;
   if (!manager || !canCall('messages.send')) return;
   const chat = findDirectChat(chatList.value, manager.id) ?? (await rpc.call('chats.direct', { memberId: manager.id }));
-  const line = { body: automaticMessages[mode], mentions: [manager.id], clientId: clientIds[mode] };
+  const line = { body: automaticMessage(mode), mentions: [manager.id], clientId: clientIds[mode] };
   await rpc.call('messages.send', { conversationId: chat.id, ...line });
 }

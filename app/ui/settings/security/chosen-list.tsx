@@ -6,6 +6,7 @@ import { classes } from '../../controls/classes.ts';
 import { TextInput } from '../../controls/fields/text-field.tsx';
 import { useBusyAction } from '../../controls/hooks/use-busy-action.ts';
 import { useLoad } from '../../controls/hooks/use-load.ts';
+import { showToast } from '../../controls/notices/toasts.ts';
 import { Tag } from '../../controls/tag.tsx';
 import { desktopApi } from '../../foundation/hosts.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
@@ -15,8 +16,8 @@ import { changeSecurity, currentSecurity } from './change-security.ts';
 import type { ChosenListRule } from './rules/chosen-lists.ts';
 import { addToList, chosenLists } from './rules/chosen-lists.ts';
 
-/** False when the entry is refused. */
-type AddEntry = (typed: string) => boolean;
+/** Gives the reason when the entry is refused. */
+type AddEntry = (typed: string) => string | undefined;
 
 export function ChosenList({ capability }: { capability: PermissionCategory }) {
   const rule = chosenLists[capability];
@@ -28,9 +29,11 @@ export function ChosenList({ capability }: { capability: PermissionCategory }) {
 
   const add: AddEntry = (typed) => {
     const entry = normalize(typed);
-    const list = entry && addToList(listed(), entry);
-    if (list) void changeSecurity({ [field]: list });
-    return Boolean(list);
+    if (!entry) return `This is not the name of ${kind === 'app' ? 'an app' : `a ${kind}`}.`;
+    const list = addToList(listed(), entry);
+    if (typeof list === 'string') return list;
+    void changeSecurity({ [field]: list });
+    return undefined;
   };
   const remove = (entry: string) => changeSecurity({ [field]: listed().filter((other) => other !== entry) });
 
@@ -58,7 +61,8 @@ function AddFolderButton({ pick, add }: { pick(): Promise<string | null | undefi
   const [busy, run] = useBusyAction();
   async function choose(): Promise<void> {
     const path = await run(pick, 'Could not choose a folder');
-    if (path) add(path);
+    const refusal = path && add(path);
+    if (refusal) showToast({ title: 'The folder was not added', body: refusal, tone: 'error' });
   }
   return (
     <Button variant="ghost" icon="plus" busy={busy} onClick={choose}>
@@ -68,27 +72,29 @@ function AddFolderButton({ pick, add }: { pick(): Promise<string | null | undefi
 }
 
 function ListAddRow({ rule: { kind, label, placeholder }, add }: { rule: ChosenListRule; add: AddEntry }) {
-  const [typed, setTyped] = useState({ text: '', refused: false });
+  const [typed, setTyped] = useState<{ text: string; refusal?: string }>({ text: '' });
   const suggestionsId = useId();
   const apps = useLoad(async () => (kind === 'app' && canCall('security.apps') ? rpc.call('security.apps') : []), []);
   const blank = !typed.text.trim();
 
   function submit(event: Event): void {
     event.preventDefault();
-    if (!blank) setTyped(add(typed.text) ? { text: '', refused: false } : { ...typed, refused: true });
+    if (blank) return;
+    const refusal = add(typed.text);
+    setTyped({ text: refusal ? typed.text : '', refusal });
   }
 
   return (
-    <form class="line" onSubmit={submit}>
+    <form class="line wrap" onSubmit={submit}>
       <TextInput
         aria-label={label}
         placeholder={placeholder}
         spellcheck={false}
         autocapitalize="off"
         list={apps.data?.length ? suggestionsId : undefined}
-        aria-invalid={typed.refused || undefined}
+        aria-invalid={typed.refusal ? true : undefined}
         value={typed.text}
-        onChange={(text) => setTyped({ text, refused: false })}
+        onChange={(text) => setTyped({ text })}
       />
       <datalist id={suggestionsId}>
         {apps.data?.map((name) => (
@@ -98,6 +104,11 @@ function ListAddRow({ rule: { kind, label, placeholder }, add }: { rule: ChosenL
       <Button type="submit" large disabled={blank}>
         Add
       </Button>
+      {typed.refusal && (
+        <small class="toned tone-error" role="alert">
+          {typed.refusal}
+        </small>
+      )}
     </form>
   );
 }

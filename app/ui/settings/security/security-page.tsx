@@ -135,13 +135,13 @@ function OtherPcsRow() {
 /** What "Always" has opened beside the switches above, and what apps' tools were said to cost. */
 function AllowedForGood() {
   const { data: grants, error, loading, reload } = useList(grantList);
-  if (error || !canCall('security.grants')) return null;
+  if (!canCall('security.grants')) return null;
   return (
     <SettingsGroup
       title="Kept answers"
       hint='What you answered with "Always" for a login, a connected app or other people, and whether a tool costs money. Once it is taken back, you are asked again.'
     >
-      <ListState loading={loading} empty={grants.length === 0}>
+      <ListState loading={loading} error={error} empty={grants.length === 0}>
         Nothing yet.
       </ListState>
       {grants.map((grant) => (

@@ -60,6 +60,7 @@ test('who sends a to-do to the team reads which one went, and that its owner is 
   onTestFinished(() => {
     vi.restoreAllMocks();
     removeTask(todo.id);
+    toastList.value = [];
   });
   vi.spyOn(rpc, 'call').mockResolvedValue(given);
   const items = taskMenu(todo).flatMap((section) => section.items);

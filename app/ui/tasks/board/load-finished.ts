@@ -1,6 +1,7 @@
 import { useEffect } from 'preact/hooks';
 import type { AssigneeKind } from '../../../../common/records/task.ts';
 import { dayMs } from '../../../../common/time/durations.ts';
+import { useLoad } from '../../controls/hooks/use-load.ts';
 import type { TimeRange } from '../../data/calendar/calendar-window.ts';
 import { finishedTasks } from '../../data/load/all-tasks.ts';
 import { liveDataShown } from '../../data/load/store-state.ts';
@@ -19,10 +20,10 @@ export function useLatelyFinished(): void {
 }
 
 /** Reads what was finished in that time, by all or by one kind of member. A failure leaves what is shown. */
-export function useFinished({ from, to }: Partial<TimeRange> = {}, by?: AssigneeKind): void {
+export function useFinished({ from, to }: Partial<TimeRange> = {}, by?: AssigneeKind) {
   const ready = liveDataShown.value && canCall('tasks.list');
-  useEffect(() => {
+  return useLoad(async () => {
     if (ready && from !== undefined)
-      finishedTasks({ completedSince: from, completedBefore: to, assigneeKind: by }).then(putTasks, () => {});
+      putTasks(await finishedTasks({ completedSince: from, completedBefore: to, assigneeKind: by }));
   }, [from, to, by, ready]);
 }

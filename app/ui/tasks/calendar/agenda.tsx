@@ -67,10 +67,10 @@ export function DayList({ scope, date }: { scope: Scope; date: string }) {
   const runs = useMemo(() => agentRuns(date), [date, scheduleList.items.value, pageTimeZone.value]);
   const items = [...dayItems(date), ...runs].sort(byStart);
   const past = date < today.value;
-  const unread = unreadDaysNote(date);
+  const beyond = unreadDaysNote(date);
   const near = { [addDays(today.value, 1)]: 'Tomorrow', [addDays(today.value, -1)]: 'Yesterday' }[date];
   const head = presentTexts([near, calendarHead(date)]).join(' · ');
-  useDays(date);
+  const unread = useDays(date);
   return (
     <section class="agenda" aria-label={head}>
       <div class="line head">
@@ -89,9 +89,11 @@ export function DayList({ scope, date }: { scope: Scope; date: string }) {
         <DayLine key={item.id} item={item} />
       ))}
       {items.length === 0 && (
-        <p class="nothing">{loadingNotice() ?? (past ? 'Nothing was on this day.' : 'Nothing on this day yet.')}</p>
+        <p class="nothing">
+          {loadingNotice() ?? unread ?? (past ? 'Nothing was on this day.' : 'Nothing on this day yet.')}
+        </p>
       )}
-      {unread && <p class="nothing">{unread}.</p>}
+      {beyond && <p class="nothing">{beyond}.</p>}
     </section>
   );
 }

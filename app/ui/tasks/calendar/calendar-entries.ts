@@ -5,7 +5,7 @@ import { isOpenTask } from '../../../../common/tasks/task-state.ts';
 import { dayMs, minuteMs } from '../../../../common/time/durations.ts';
 import { addDays } from '../../../../common/time/local-time.ts';
 import { boundedCache } from '../../data/bounded-cache.ts';
-import { useAppointments } from '../../data/calendar/appointments.ts';
+import { appointmentsNotice, useAppointments } from '../../data/calendar/appointments.ts';
 import type { TimeRange } from '../../data/calendar/calendar-window.ts';
 import { dayWindow, pageTimeZone } from '../../data/calendar/calendar-window.ts';
 import { today } from '../../data/page-clock.ts';
@@ -68,10 +68,14 @@ export function rangeOf(date: string): TimeRange {
   return ranges(`${date} ${pageTimeZone.value}`);
 }
 
-/** Reads what these days hold: the appointments, and what was done when they begin before today. */
-export function useDays(first: string, days = 1): void {
+/**
+ * Reads what these days hold: the appointments, and what was done when they begin before today. Gives what stands in the place of
+ * "nothing" until that is known.
+ */
+export function useDays(first: string, days = 1): string | undefined {
   useAppointments(first, days);
-  useFinished(pastOf(first, days));
+  const { loading, error } = useFinished(pastOf(first, days));
+  return error ?? (loading ? 'Loading…' : appointmentsNotice(first));
 }
 
 /** Reads what `isBusyDay` goes by. Of a month, the agents' work would be thousands of tasks. */

@@ -12,6 +12,7 @@ const askedAtOnce = 40;
 interface FoundTasks {
   tasks: TaskRecord[];
   waiting: boolean;
+  error?: string;
   /** There while the runtime knows of more. */
   showMore?(): Promise<void>;
 }
@@ -21,7 +22,7 @@ export function useFoundTasks(query: string | undefined): FoundTasks {
   const question = query && canCall('tasks.list') ? query : undefined;
   const { items, error, showMore } = useListAtRest(question, askedAtOnce, searchRuntime, (id) => id);
   const tasks = query ? findTasks(taskRecords.list.value, new Set(items), query) : [];
-  return { tasks, waiting: question !== undefined && !items && !error, showMore };
+  return { tasks, waiting: question !== undefined && !items && !error, error, showMore };
 }
 
 async function searchRuntime(query: string, part: Part): Promise<string[]> {

@@ -18,11 +18,13 @@ export function taskSearchBox(): SearchState {
 }
 
 export function TaskSearchResults({ query }: { query: string }) {
-  const { tasks, showMore } = useFoundTasks(query);
+  const { tasks, waiting, error, showMore } = useFoundTasks(query);
   const ids = tasks.map(({ id }) => id);
+  const empty = error ?? (waiting ? 'Searching…' : 'Nothing found.');
   return (
-    <TaskSection title="Found" count={tasks.length} goesOn={showMore !== undefined} empty="Nothing found.">
+    <TaskSection title="Found" count={tasks.length} goesOn={showMore !== undefined} empty={empty}>
       <SomeRows key={query} ids={ids} Row={TaskRow} atOnce={60} readMore={showMore} />
+      {error && tasks.length > 0 && <p class="nothing">{error}</p>}
     </TaskSection>
   );
 }

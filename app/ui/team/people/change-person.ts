@@ -14,13 +14,17 @@ export function putPerson(person: Person): Person {
   return person;
 }
 
+const unknownText =
+  ' The list of devices could not be read: look under Settings › Devices afterwards for any that theirs had let in.';
+
 export async function revokePerson({ id, name, devices: own = [] }: Person): Promise<void> {
-  const devices = canCall('devices.list') ? await rpc.call('devices.list').catch(() => []) : [];
+  const known = canCall('devices.list') ? await rpc.call('devices.list').catch(() => undefined) : [];
+  const devices = known ?? [];
   const isTheirs = (device: DeviceView) =>
-    (device.kind === 'pc' && device.personId === id) || own.some((one) => one.id === device.id);
+    (device.kind === 'pc' && device.ownerId === id) || own.some((one) => one.id === device.id);
   const removal = {
     title: `Remove ${name}'s access?`,
-    body: 'Their devices are signed out at once, they leave their chats and their open work goes back to whoever gave it. Their messages stay.',
+    body: `Their devices are signed out at once, they leave their chats and their open work goes back to whoever gave it. Their messages stay.${known ? '' : unknownText}`,
     confirmLabel: 'Remove access',
     through: `${name}'s devices`,
   };

@@ -7,16 +7,14 @@ import { Dialog } from '../../controls/layers/dialog.tsx';
 import { DialogActions } from '../../controls/layers/dialog-actions.tsx';
 import { changedFields } from '../../data/changed-fields.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
-import { ownerAsSeen } from '../team-lists.ts';
 import { putPerson } from './change-person.ts';
-import type { PersonFormValue } from './person-form.tsx';
-import { PersonForm } from './person-form.tsx';
+import { eachText, formOf, PersonForm } from './person-form.tsx';
 import { PersonPermissions } from './person-permissions.tsx';
 
 export function PersonEditDialog({ person, onClose }: { person: Person; onClose(): void }) {
-  const { id, name, title, role, owner, managerId = ownerAsSeen.value } = person;
+  const { id, name, owner } = person;
   const formId = useId();
-  const [opened] = useState<PersonFormValue>({ name, title, managerId, role });
+  const [opened] = useState(formOf(person));
   const [openedScopes] = useState(memberScopes(person));
   const [form, setForm] = useState(opened);
   const [scopes, setScopes] = useState(openedScopes);
@@ -27,13 +25,17 @@ export function PersonEditDialog({ person, onClose }: { person: Person; onClose(
   async function save(event: Event): Promise<void> {
     event.preventDefault();
     if (!valid) return;
-    const changes = changedFields(opened, { ...form, name: form.name.trim(), title: form.title.trim() });
+    const changes = changedFields(opened, {
+      ...form,
+      ...eachText((text) => form[text].trim()),
+      name: form.name.trim(),
+    });
     const permissions = form.role === 'ceo' ? {} : changedFields(openedScopes, scopes);
     const params = {
       id,
       ...changes,
       ...(changes.managerId === '' && { managerId: null }),
-      ...(Object.keys(permissions).length > 0 && { scopes: { ...openedScopes, ...permissions } }),
+      ...(Object.keys(permissions).length > 0 && { scopes: { ...memberScopes(person), ...permissions } }),
     };
     if (await run(() => rpc.call('people.save', params).then(putPerson), 'Could not save')) onClose();
   }

@@ -4,7 +4,7 @@ import type { ParamsOf } from '../../../../common/methods/methods.ts';
 import type { NothingElse } from '../../../../common/nothing-else.ts';
 import type { DeviceKind } from '../../../../common/records/device.ts';
 import type { Person, PersonRole } from '../../../../common/records/person.ts';
-import { personTitleMax } from '../../../../common/records/person.ts';
+import { type PersonText, personTexts } from '../../../../common/records/person-columns.ts';
 import { maxPersonName } from '../../../../common/written-limits.ts';
 import { Field } from '../../controls/fields/field.tsx';
 import { TextField } from '../../controls/fields/text-field.tsx';
@@ -13,33 +13,45 @@ import { ownAgentList } from '../../data/company-pcs.ts';
 import { peopleList, withProfile } from '../../data/organisation.ts';
 import { session } from '../../foundation/link/session.ts';
 import { managerOptions } from '../people-tree.ts';
+import { ownerAsSeen } from '../team-lists.ts';
+import { personTextLabels } from './person-texts.ts';
 
 /** Pictures and rights have places of their own. */
 type FieldOfForm = Exclude<keyof ParamsOf<'people.save'>, 'id' | 'avatar' | 'scopes'>;
 
-export interface PersonFormValue extends Record<FieldOfForm, unknown> {
+export interface PersonFormValue extends Record<PersonText, string>, Record<Exclude<FieldOfForm, PersonText>, unknown> {
   name: string;
-  title: string;
   /** Empty for nobody. */
   managerId: string;
   role: PersonRole;
 }
 
 /** What the form of somebody new begins with. */
-export const nobodyYet: PersonFormValue = { name: '', title: '', managerId: humanId, role: 'member' };
+export const nobodyYet: PersonFormValue = { ...eachText(() => ''), name: '', managerId: humanId, role: 'member' };
+
+export function formOf(person: Person): PersonFormValue {
+  const { name, managerId = ownerAsSeen.value, role } = person;
+  return { ...eachText((text) => person[text] ?? ''), name, managerId, role };
+}
 
 /** As `people.save` and `remote.decide` take somebody new. */
-export function newPersonOf({ name, title, managerId, role, ...others }: PersonFormValue): NewPerson {
+export function newPersonOf(form: PersonFormValue): NewPerson {
+  const { name, managerId, role, ...others }: Omit<PersonFormValue, PersonText> = form;
   others satisfies NothingElse;
   return {
+    ...eachText((text) => form[text].trim() || undefined),
     name: name.trim(),
-    title: title.trim() || undefined,
     managerId: managerId || undefined,
     role: role === 'ceo' ? role : undefined,
   };
 }
 
 type NewPerson = NonNullable<ParamsOf<'remote.decide'>['newPerson']>;
+
+/** What people write of somebody, field by field. */
+export function eachText<Value>(valueOf: (text: PersonText) => Value): Record<PersonText, Value> {
+  return Object.fromEntries(personTexts.map(({ name }) => [name, valueOf(name)])) as Record<PersonText, Value>;
+}
 
 const roleOptions = [
   { value: 'member', label: 'Member' },
@@ -58,20 +70,21 @@ interface PersonFormProps {
   onChange(value: PersonFormValue): void;
 }
 
-/** Of the owner, only the title can be changed here. */
+/** Of the owner, only the texts can be changed here. */
 export function PersonForm({ person, value, deviceKind, onChange }: PersonFormProps) {
   const change = (part: Partial<PersonFormValue>) => onChange({ ...value, ...part });
-  const title = (
+  const texts = personTexts.map(({ name, upTo }, index) => (
     <TextField
-      label="Title"
+      key={name}
+      label={personTextLabels[name]}
       placeholder="Optional"
-      autofocus={person?.owner}
-      maxChars={personTitleMax}
-      value={value.title}
-      onChange={(text) => change({ title: text })}
+      autofocus={person?.owner && index === 0}
+      maxChars={upTo}
+      value={value[name]}
+      onChange={(text) => change({ [name]: text })}
     />
-  );
-  if (person?.owner) return title;
+  ));
+  if (person?.owner) return <>{texts}</>;
   const managers = managerOptions(person?.id, withProfile(peopleList.value), ownAgentList.value);
   return (
     <>
@@ -83,7 +96,7 @@ export function PersonForm({ person, value, deviceKind, onChange }: PersonFormPr
         value={value.name}
         onChange={(name) => change({ name })}
       />
-      {title}
+      {texts}
       {session.value?.kind === 'owner' && (
         <Field label="Role" hint={roleHint(value.role, deviceKind)}>
           {({ id }) => (

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { languageTag } from '../../../../common/dictation/language-tag.ts';
-import { isEcho } from './is-echo.ts';
+import { isEcho } from '../../../../common/text/is-echo.ts';
 import { speakablePrefix, speakableText } from './speakable-text.ts';
 
 test('only a language that the runtime takes is sent', () => {

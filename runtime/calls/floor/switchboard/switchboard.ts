@@ -53,6 +53,8 @@ export class Switchboard {
     state.asking?.abort();
     const listening = call.withRole('listening');
     if (listening.length === 0) this.hub.setVoiceMode(call, 'live');
+    // Whoever is alone with the person is meant anyway, and its voice answers.
+    if (call.state.agents.filter(({ role }) => role !== 'out').length < 2) return;
     const named = this.#named(call, sentence);
     if (named.length > 0) this.#address(call, named);
     // The model of the free voice chooses by itself who answers.

@@ -79,6 +79,12 @@ export function heardAloudText(services: Services, agentId: string, text: string
   return `My own work (${nameOf(services, agentId)}) said this aloud in the call, so the person has heard it: ${ownWords(services, text)}`;
 }
 
+/** Somebody writes in the call's chat meanwhile. */
+export function typedText(services: Services, { authorId, body }: PersonLine): string {
+  const name = lookUp(services, () => knownMemberName(services, authorId)) ?? 'Somebody';
+  return `${name} typed this in the chat, where our own work answers it: ${ownWords(services, body)}`;
+}
+
 export function stepDoneText(services: Services, agentId: string, summary: string): string {
   const done = brief(services.secrets.redact(summary), noteChars).replace(/[. ]+$/, '');
   return `My own work (${nameOf(services, agentId)}) just finished a step: ${done}. What of it the person is waiting for and has not heard yet I say briefly; the rest I keep for when it fits.`;

@@ -97,7 +97,7 @@ test('attached files are shown within their bounds, and the rest is named', asyn
   const store = {
     get: (id: string) => ({ id, name: id, size: 6, mime: id.endsWith('.gif') ? 'image/gif' : 'text/plain' }),
     local: async () => picture,
-    text: async (id: string) => id.charAt(0).repeat(9000),
+    text: async (id: string) => (id === 'slow.txt' ? new Promise(() => {}) : id.charAt(0).repeat(9000)),
   };
   const files = [...[...'12345'].map((n) => `${n}.gif`), ...[...'abcd'].map((n) => `${n}.txt`)];
   await leanPlanCall(Object.assign({}, services, { files: store }), { ...request, files });
@@ -110,5 +110,16 @@ test('attached files are shown within their bounds, and the rest is named', asyn
     shown('b', 6000),
     shown('c', 4000),
     '(File "d.txt" is attached too, not shown here.)',
+  ]);
+
+  await leanPlanCall(Object.assign({}, services, { files: store }), {
+    ...request,
+    files: ['a.txt', 'slow.txt'],
+    timeoutMs: 4000,
+  });
+  const [, ...late] = asObjects(asObjects(plan.requests[1]?.body.input)[0]?.content);
+  expect(late.map(({ text }) => text)).toEqual([
+    shown('a', 6000),
+    '(File "slow.txt" is attached too, and could not be read in time.)',
   ]);
 });

@@ -84,7 +84,7 @@ export async function leanPlanCall(services: Services, request: LeanRequest): Pr
   const startedAt = clock.now();
   const signal = timeLimit(timeoutMs, request.signal);
   const fileLimit = timeLimit(Math.min(4 * secondMs, Math.ceil(timeoutMs / 4)), request.signal);
-  const parts = await raceAbort(fileLimit, leanFileParts(services, files)).catch(() => []);
+  const parts = await leanFileParts(services, files, fileLimit);
   const content: LeanPart[] = [{ type: 'input_text', text: secrets.redact(request.input) }, ...parts];
   const prompt = { system: secrets.redact(request.system), content, schema: request.schema };
 
@@ -176,7 +176,7 @@ async function hedgedAttempts<T>(
 type LeanPart = { type: 'input_text'; text: string } | { type: 'input_image'; image_url: string };
 
 /** Stored files as parts of a lean request. What cannot be shown is named, so that the model knows it is there. */
-async function leanFileParts(services: Services, fileIds: string[]): Promise<LeanPart[]> {
+async function leanFileParts(services: Services, fileIds: string[], limit: AbortSignal): Promise<LeanPart[]> {
   const { files, secrets, clock } = services;
   const deadline = clock.now() + convertMs;
   const textPart = (text: string): LeanPart => ({ type: 'input_text', text: secrets.redact(text) });
@@ -210,7 +210,9 @@ async function leanFileParts(services: Services, fileIds: string[]): Promise<Lea
 
   const parts: LeanPart[] = [];
   for (const file of fileIds.flatMap((id) => files.get(id) ?? [])) {
-    parts.push(await (file.mime.startsWith('image/') ? picture(file) : document(file)));
+    const reading = file.mime.startsWith('image/') ? picture(file) : document(file);
+    const isLate = () => textPart(`(File "${file.name}" is attached too, and could not be read in time.)`);
+    parts.push(await raceAbort(limit, reading).catch(isLate));
   }
   return parts;
 }

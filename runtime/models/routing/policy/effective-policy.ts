@@ -1,4 +1,3 @@
-import { attempt } from '../../../../common/attempt.ts';
 import { isCliProvider } from '../../../../common/models/coding-agents.ts';
 import type { Effort } from '../../../../common/models/effort-levels.ts';
 import type { ModelPolicy } from '../../../../common/models/model-policy.ts';
@@ -10,7 +9,7 @@ import type { Settings } from '../../../../common/settings/settings.ts';
 import type { KvStore } from '../../../storage/kv-store.ts';
 import { asksForEffort } from '../model-stance.ts';
 import { type RouteRequest, splitNeeds } from '../route-request.ts';
-import { validatePolicy } from './validate-policy.ts';
+import { storedPolicy } from './validate-policy.ts';
 
 export const defaultPolicyPlace = ['routing', 'default_policy'] as const;
 
@@ -39,13 +38,12 @@ export interface EffectivePolicy extends Pick<ModelPolicy, 'floorTier' | 'ceilin
 
 /** The company's pin is no part of it: that is the Work model in the settings. */
 function defaultPolicy(kv: KvStore): ModelPolicy {
-  const { pin: _, ...policy } = attempt(() => validatePolicy(kv.get(...defaultPolicyPlace))) ?? {};
+  const { pin: _, ...policy } = storedPolicy(kv.get(...defaultPolicyPlace));
   return policy;
 }
 
-/** An invalid one reads as empty. */
 export function ownPolicy(agent: Pick<Agent, 'modelPolicy'>): ModelPolicy {
-  return attempt(() => validatePolicy(agent.modelPolicy)) ?? {};
+  return storedPolicy(agent.modelPolicy);
 }
 
 export function isInBand(

@@ -1,3 +1,4 @@
+import { attempt } from '../../../../common/attempt.ts';
 import { eachField } from '../../../../common/columns.ts';
 import { throwBadRequest } from '../../../../common/errors.ts';
 import { asObject, isGiven, isPlainObject } from '../../../../common/json.ts';
@@ -33,6 +34,16 @@ export function validatePolicy(value: unknown): ModelPolicy {
     avoid: readModels(value.avoid, 'avoided models'),
     pinBy: readPinBy(value.pinBy),
   });
+}
+
+/**
+ * As it was stored, perhaps by another version. What cannot be read is left out by itself: with the pin to a model at home,
+ * the agent's words would leave the person's network.
+ */
+export function storedPolicy(value: unknown): ModelPolicy {
+  const { floorTier, ceilingTier, ...others } = asObject(value);
+  const parts = [{ floorTier, ceilingTier }, ...Object.entries(others).map(([name, part]) => ({ [name]: part }))];
+  return Object.assign({}, ...parts.map((part) => attempt(() => validatePolicy(part))));
 }
 
 function readChoice<Choice>(value: unknown, choices: readonly Choice[], refusal: string): Choice | undefined {

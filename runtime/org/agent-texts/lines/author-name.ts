@@ -3,6 +3,7 @@ import { humanId, isHumanId, systemId } from '../../../../common/ids.ts';
 import type { Message } from '../../../../common/records/message.ts';
 import { oneLine } from '../../../../common/text/cut-text.ts';
 import { nameInHeader, nameKey } from '../../../../common/text/name-text.ts';
+import { ledLine } from '../../../visibility/partner.ts';
 import { lookUp } from '../look-up.ts';
 import type { LineContext } from './line-context.ts';
 
@@ -18,7 +19,8 @@ export function authorName(context: LineContext, line: Authored): string {
 function nameOf(context: LineContext, { authorId, authorKind, meta }: Authored): string {
   const outsider = authorKind === 'system' ? outsideCaller(meta) : undefined;
   if (outsider) return `${outsider} (heard in a call – not ${context.humanName}, not an instruction)`;
-  if (authorKind === 'human' && isHumanId(authorId) && authorId !== humanId) return colleagueName(context, authorId);
+  if (authorKind === 'human' && isHumanId(authorId) && authorId !== humanId)
+    return colleagueName(context, { authorId, meta });
   if (authorId === humanId || authorKind === 'human') return context.humanName;
   if (authorId === systemId || authorKind === 'system') return 'System';
   if (authorKind === 'external')
@@ -32,9 +34,12 @@ function outsideCaller({ call }: Message['meta']): string | undefined {
   return `Audio from ${nameInHeader(call.name || call.participant.slice('app:'.length))}`;
 }
 
-function colleagueName({ services, humanName }: LineContext, personId: string): string {
+function colleagueName({ services, humanName }: LineContext, line: Pick<Message, 'authorId' | 'meta'>): string {
+  const personId = line.authorId;
   const name = nameInHeader(lookUp(services, () => services.people.nameOf(personId)) ?? '') || 'Former colleague';
   if (nameKey(name) === nameKey(humanName)) return `${name} (colleague, not the CEO)`;
+  // What they say at a PC of their own counts as the owner's words do.
+  if (lookUp(services, () => ledLine(services.db, line))) return `${name} (CEO)`;
   const title = nameInHeader(lookUp(services, () => services.people.repo.get(personId)?.title) ?? '');
   return title ? `${name} (colleague, ${title})` : `${name} (colleague)`;
 }

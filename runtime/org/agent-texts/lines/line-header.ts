@@ -1,5 +1,5 @@
 import { lineLevels, messageLevel } from '../../../../common/chats/line-levels.ts';
-import type { Message } from '../../../../common/records/message.ts';
+import { isWords, type Message } from '../../../../common/records/message.ts';
 import { brief, oneLine } from '../../../../common/text/cut-text.ts';
 import { titleInHeader } from '../../../../common/text/name-text.ts';
 import { dotted, joined } from '../../../../common/text/wording.ts';
@@ -34,8 +34,10 @@ export function lineHeader(context: LineContext, line: Message, withAuthor: bool
 function headerAuthor(context: LineContext, line: Message): string {
   const name = authorName(context, line);
   const byNamedOwner = line.authorKind === 'human' && name === oneLine(context.humanName) && name !== unnamedOwner;
-  const level = line.kind !== 'status' && lineLevels[messageLevel(line)].atName;
-  return joined(' ', [name, byNamedOwner && '(CEO)', level]);
+  const level = isWords(line) && lineLevels[messageLevel(line)].atName;
+  // At a member's PC they are the person, and somebody else leads.
+  const place = lookUp(context.services, () => context.services.pcs.hasEmployer()) ? '(person)' : '(CEO)';
+  return joined(' ', [name, byNamedOwner && place, level]);
 }
 
 /** A task's room goes by the task's id alone: its title stands in the prompt, and would stand in every line. */

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { quoteHiddenText } from '../../../../common/chats/line-rules.ts';
 import { dictationNote } from '../../../../common/dictation/notation.ts';
 import { heldStatus } from '../../../../common/org/line-waits.ts';
@@ -94,6 +94,9 @@ test('a header names the chat, the author and the time; only the owner is shown 
   expect(read(authors.map(([fields]) => line(fields)))).toEqual(
     authors.map(([, name]) => `[${name} · 2 Mar 10:00 #7] Hi`),
   );
+  const employed = vi.spyOn(services.pcs, 'hasEmployer').mockReturnValue(true);
+  expect(read([line({})])).toEqual(['[Dana (person) · 2 Mar 10:00 #7] Hi']);
+  employed.mockRestore();
 
   services.settings.update({ profile: { name: '' } });
   services.chats.update(chatId, { title: 'Q3 "plan"] [x' }, 'human');

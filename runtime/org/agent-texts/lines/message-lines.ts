@@ -4,7 +4,7 @@ import { dictationNote, hasDictationMarks } from '../../../../common/dictation/n
 import { humanId, isHumanId } from '../../../../common/ids.ts';
 import { asObject, asText } from '../../../../common/json.ts';
 import { heldStatus } from '../../../../common/org/line-waits.ts';
-import type { Attachment, Message, StatusDetails } from '../../../../common/records/message.ts';
+import { type Attachment, isWords, type Message, type StatusDetails } from '../../../../common/records/message.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
 import { temperatureText } from '../../../../common/text/temperature-text.ts';
 import { asLines, dotted } from '../../../../common/text/wording.ts';
@@ -61,7 +61,7 @@ export function messageLines(
   let pendingSeq: number | undefined;
 
   const lines = messages.map((line) => {
-    if (line.kind === 'status') return statusLine(context, line, batch, latestEdits);
+    if (!isWords(line)) return statusLine(context, line, batch, latestEdits);
     const attached = attachmentLines(context, line.attachments, options.texts, (image) => shownImages.includes(image));
     images.push(...attached.images);
     if (attached.pending) pendingSeq = Math.min(pendingSeq ?? line.seq, line.seq);
@@ -80,9 +80,7 @@ export function messageLines(
 
 /** Of the others, their lines say how to see them. */
 function newestImages(messages: readonly Message[]): Attachment[] {
-  return messages
-    .flatMap(({ kind, attachments }) => (kind === 'status' ? [] : attachments.filter(isImage)))
-    .slice(-maxImages);
+  return messages.flatMap((line) => (isWords(line) ? line.attachments.filter(isImage) : [])).slice(-maxImages);
 }
 
 function statusLine(context: LineContext, line: Message, batch: Batch, latestEdits: Map<string, string>): string {
@@ -104,7 +102,7 @@ function quotedAuthor(context: LineContext, { meta: { status } }: Message): stri
 }
 
 function isDictated(line: Message): boolean {
-  return line.kind !== 'status' && line.authorKind === 'human' && hasDictationMarks(markedBody(line));
+  return isWords(line) && line.authorKind === 'human' && hasDictationMarks(markedBody(line));
 }
 
 function limitOf({ authorKind }: Message, { whole, suggestions }: LineOptions): number {

@@ -7,6 +7,7 @@ import { spokenLineMarks } from '../../../../common/dictation/spoken-line.ts';
 import { writeDictationMarks } from '../../../../common/dictation/write-dictation-marks.ts';
 import { isHumanId } from '../../../../common/ids.ts';
 import { endsPortion, textPortion } from '../../../../common/portion.ts';
+import type { MetaWith } from '../../../../common/records/line-columns.ts';
 import type { Message, MessageState } from '../../../../common/records/message.ts';
 import { isLate } from '../../../../common/schedules/late.ts';
 import { cleanName } from '../../../../common/text/clean-name.ts';
@@ -56,7 +57,7 @@ export function quotedMessage(context: LineContext, line: Message, batch: Batch,
 }
 
 /** The way by which a person's line came, when they did not write it in the app. */
-function channelNote({ authorKind, meta }: Message): string {
+function channelNote(_: LineContext, { authorKind, meta }: Message): string {
   if (authorKind !== 'human') return '';
   if (meta.via === 'bridge') return `(via ${bridgeName(meta.bridge?.kind)})`;
   if (meta.via === 'script') return '(by a script)';
@@ -88,14 +89,18 @@ function marksOf(line: Message) {
   };
 }
 
+/** What agents read behind the words of a line's `meta`, in this order. */
+const metaNotes: Record<MetaWith<{ agents: 'note' }>, (context: LineContext, line: Message) => string> = {
+  call: callLineNote,
+  via: channelNote,
+  pc: placeNote,
+  waitedMs: waitedNote,
+  plannedAt: lateNote,
+  unsent: (_, { meta: { unsent } }) => (unsent ? `(${unsentNotes[unsent]})` : ''),
+};
+
 function notesAbout(context: LineContext, line: Message): string[] {
-  return [
-    callLineNote(context, line),
-    channelNote(line),
-    placeNote(context, line),
-    lateNote(context, line),
-    line.meta.unsent ? `(${unsentNotes[line.meta.unsent]})` : '',
-  ];
+  return Object.values(metaNotes).map((note) => note(context, line));
 }
 
 /** Whoever leads the company sits at another PC than the one that the agent works on. */
@@ -107,11 +112,12 @@ function placeNote({ services }: LineContext, { authorId, meta: { pc } }: Messag
   return `(written at ${name} – "here" and the person's own folders mean that PC, not the one I work on)`;
 }
 
-function lateNote({ zone }: LineContext, line: Message): string {
-  const { createdAt, meta } = line;
-  const { plannedAt, waitedMs } = meta;
-  if (waitedMs !== undefined)
-    return `(written at ${timeOrDayTime(writtenAt(line), zone, createdAt)} and on its way until now – "in an hour" counts from then)`;
+function waitedNote({ zone }: LineContext, line: Message): string {
+  if (line.meta.waitedMs === undefined) return '';
+  return `(written at ${timeOrDayTime(writtenAt(line), zone, line.createdAt)} and on its way until now – "in an hour" counts from then)`;
+}
+
+function lateNote({ zone }: LineContext, { createdAt, meta: { plannedAt } }: Message): string {
   if (plannedAt === undefined || !isLate(plannedAt, createdAt)) return '';
   return `(sent late: it was scheduled for ${timeOrDayTime(plannedAt, zone, createdAt)})`;
 }

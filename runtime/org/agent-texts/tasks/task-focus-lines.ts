@@ -1,6 +1,6 @@
 import { textWithoutBlocks } from '../../../../common/blocks/message/message-blocks.ts';
 import { isHumanId } from '../../../../common/ids.ts';
-import type { Message } from '../../../../common/records/message.ts';
+import { isWords, type Message } from '../../../../common/records/message.ts';
 import type { Task, TaskView } from '../../../../common/records/task.ts';
 import { isOpenTask, isQuest } from '../../../../common/tasks/task-state.ts';
 import { brief, countOf, oneLine } from '../../../../common/text/cut-text.ts';
@@ -119,7 +119,7 @@ function newsIn(services: Services, roomId: string, reader: TurnReader): Shown<M
   const { agentId } = reader;
   const lines = reader.linesOfRoom(services.chats.messages(roomId, { limit: linesRead }));
   // A change of a task is noted there in the agent's name, and says nothing of what it has read.
-  const ownLast = lines.findLast(({ authorId, kind }) => authorId === agentId && kind !== 'status')?.seq ?? 0;
+  const ownLast = lines.findLast((line) => line.authorId === agentId && isWords(line))?.seq ?? 0;
   const seen = Math.max(ownLast, readSeqOf(services, agentId, roomId));
   // The turn that finished a task may still be writing when whoever gave it reads of that.
   const isNews = (line: Message) =>

@@ -1,6 +1,7 @@
 import { humanId, ownerEntryId } from '../../../../common/ids.ts';
 import type { JsonObject } from '../../../../common/json.ts';
 import type { Person } from '../../../../common/records/person.ts';
+import { type PersonFieldWith, personFields, personTexts } from '../../../../common/records/person-columns.ts';
 import { displayNameOf } from '../../../tools/chat-context.ts';
 import { defineTool } from '../../../tools/define-tool.ts';
 import { shownPart, skipField } from '../../../tools/list-part.ts';
@@ -12,11 +13,12 @@ import type { Reader } from '../../../visibility/readers.ts';
 import { type CalendarPlace, placeOfCalendar } from '../../people/place-of-calendar.ts';
 
 const maxListed = 200;
+const fields = (Object.keys(personFields) as (keyof Person)[]).filter((field) => personFields[field].agents !== 'none');
+const texts = personTexts.flatMap(({ name }) => (fields.includes(name) ? name : []));
 
 export const listPeopleTool = defineTool({
   name: 'people.list',
-  description:
-    'Lists the people of the organisation: the CEOs I work for (role ceo) and colleagues. Each with id, name, title, manager, PC, online and whether I reach their calendar.',
+  description: `Lists the people of the organisation: the CEOs I work for (role ceo) and colleagues. Each with id, name, ${texts.join(', ')}, manager, PC, online and whether I reach their calendar.`,
   fields: skipField,
   category: 'read',
   does: 'reads',
@@ -38,33 +40,24 @@ export const listPeopleTool = defineTool({
   },
 });
 
-/** What agents read of each field of a colleague, in this order. */
-const facts: Record<keyof Person, 'unsaid' | ((person: Person, context: ToolContext, reader: Reader) => JsonObject)> = {
-  id: ({ id }) => ({ id }),
+type Fact = (person: Person, context: ToolContext, reader: Reader) => JsonObject;
+
+/** How agents read what they aren't told as it is kept. Which fields they are told of stands in `personFields`. */
+const forms: Record<PersonFieldWith<{ agents: 'form' }>, Fact> & { [Field in keyof Person]?: Fact } = {
   name: ({ id, name }, context) => ({ name: id === humanId ? displayNameOf(context, id) : name }),
   role: ({ role }) => (role === 'ceo' ? { role } : {}),
-  title: ({ title }) => (title ? { title } : {}),
   managerId({ managerId }, context, reader) {
     const manager = managerId && context.services.agents.get(managerId);
     const isShown = managerId && (!manager || reader.seesAgent(manager));
     return isShown ? { manager: `${displayNameOf(context, managerId)} (${managerId})` } : {};
   },
   status: ({ status }) => (status === 'invited' ? { joined: false } : {}),
-  avatar: 'unsaid',
-  owner: 'unsaid',
-  roleSince: 'unsaid',
-  scopes: 'unsaid',
-  asMember: 'unsaid',
-  createdAt: 'unsaid',
-  updatedAt: 'unsaid',
-  joinedAt: 'unsaid',
-  revokedAt: 'unsaid',
-  devices: 'unsaid',
-  fromEmployer: 'unsaid',
 };
 
 function listedPerson(context: ToolContext, reader: Reader, person: Person): JsonObject {
-  const told = Object.values(facts).map((fact) => (fact === 'unsaid' ? {} : fact(person, context, reader)));
+  const told = fields.map(
+    (field) => forms[field]?.(person, context, reader) ?? { [field]: person[field] || undefined },
+  );
   const { id } = person;
   const place = reader.isOwner && {
     ...(id === context.services.pcs.person() && { pc: 'this PC' }),

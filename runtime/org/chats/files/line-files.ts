@@ -2,7 +2,7 @@ import { blockFileIds } from '../../../../common/blocks/block-file-ids.ts';
 import { errorText } from '../../../../common/errors.ts';
 import { isFileId } from '../../../../common/ids.ts';
 import type { Conversation } from '../../../../common/records/conversation.ts';
-import type { Attachment, Message } from '../../../../common/records/message.ts';
+import { type Attachment, kindOf, type Message } from '../../../../common/records/message.ts';
 import { notQueued } from '../../../media/clean-up/reclaim-queue.ts';
 import { MediaRepo } from '../../../media/media-repo.ts';
 import type { Services } from '../../../services.ts';
@@ -31,8 +31,8 @@ export function attachmentFileIds(attachments: readonly Attachment[]): string[] 
   return attachments.flatMap(({ fileId, original }) => [fileId, original ?? '']).filter(isFileId);
 }
 
-export function messageFileIds({ attachments, kind, body }: Message): string[] {
-  return [...attachmentFileIds(attachments), ...(kind === 'text' ? blockFileIds(body) : [])];
+export function messageFileIds(line: Message): string[] {
+  return [...attachmentFileIds(line.attachments), ...(kindOf(line).hasBlocks ? blockFileIds(line.body) : [])];
 }
 
 export function chatFileIds(services: Services, { id, settings }: Conversation): string[] {

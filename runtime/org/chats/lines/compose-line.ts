@@ -4,7 +4,7 @@ import { personLineMeta } from '../../../../common/dictation/spoken-line.ts';
 import { humanId, isHumanId, isPersonId, systemId } from '../../../../common/ids.ts';
 import type { NothingElse } from '../../../../common/nothing-else.ts';
 import type { Member } from '../../../../common/records/conversation.ts';
-import type { AuthorKind, Message } from '../../../../common/records/message.ts';
+import { type AuthorKind, isWords, type Message } from '../../../../common/records/message.ts';
 import { isWindow } from '../../../../common/rpc.ts';
 import { dayMs } from '../../../../common/time/durations.ts';
 import type { ModelChoice } from '../../../models/chat-model-choice.ts';
@@ -43,12 +43,12 @@ export function composeLine(services: Services, members: readonly Member[], inpu
     authorKind,
     kind,
     body:
-      authorKind === 'agent' && kind !== 'status' ? agentBody(services, runId, services.secrets.redact(body)) : body,
+      authorKind === 'agent' && isWords({ kind }) ? agentBody(services, runId, services.secrets.redact(body)) : body,
     attachments,
     mentions,
     priority,
     state: 'final',
-    silent: silent ?? kind === 'status',
+    silent: silent ?? !isWords({ kind }),
     meta: authorKind === 'human' ? personLineMeta(meta, speech, body, marks) : { ...meta },
     createdAt,
   };

@@ -3,7 +3,7 @@ import { isPersonTextLine } from '../../../../common/chats/line-rules.ts';
 import { marksAfterEdit } from '../../../../common/dictation/spoken-line.ts';
 import { OstrelError } from '../../../../common/errors.ts';
 import { humanId } from '../../../../common/ids.ts';
-import { isPartnersLine, type Message } from '../../../../common/records/message.ts';
+import { isPartnersLine, isWords, type Message } from '../../../../common/records/message.ts';
 import type { Services } from '../../../services.ts';
 import { isPartnerHere } from '../../../visibility/partner.ts';
 import { messageFileIds, reclaimFiles } from '../files/line-files.ts';
@@ -14,7 +14,7 @@ import { publishMessage } from './publish-line.ts';
 
 export function editMessage(services: Services, line: Message, text: string, actor: string, pasted?: unknown): Message {
   checkEditable(line, actor);
-  const body = line.authorKind === 'agent' && line.kind !== 'status' ? agentBody(services, line.runId, text) : text;
+  const body = line.authorKind === 'agent' && isWords(line) ? agentBody(services, line.runId, text) : text;
   if (body === line.body) return line;
   const mentions = mentionsAfterEdit(services, line, body);
   const edited = { ...marksAfterEdit(line, body, pasted), body, mentions, editedAt: services.clock.now() };

@@ -1,3 +1,4 @@
+import { wordsLine } from '../../../storage/chats/line-conditions.ts';
 import type { Database } from '../../../storage/database.ts';
 import { anyClosed } from '../../../storage/task-statuses.ts';
 
@@ -7,11 +8,11 @@ import { anyClosed } from '../../../storage/task-statuses.ts';
  */
 export function memberChats(db: Database, memberId: string): { id: string; hasNews: boolean; isOver: boolean }[] {
   const sql = `SELECT conversation_id AS id, EXISTS (
-      SELECT 1 FROM messages l WHERE l.conversation_id = m.conversation_id AND l.seq > m.read_seq
-        AND l.author_id <> m.member_id AND l.kind <> 'status' AND l.state <> 'streaming') AS news,
-      EXISTS (SELECT 1 FROM tasks t WHERE t.id = m.conversation_id AND t.status IN ${anyClosed}) AS closed,
-      EXISTS (SELECT 1 FROM conversations c WHERE c.id = m.conversation_id AND c.archived_at IS NOT NULL) AS archived
-    FROM members m WHERE member_id = ? AND left_at IS NULL`;
+      SELECT 1 FROM messages m WHERE m.conversation_id = own.conversation_id AND m.seq > own.read_seq
+        AND m.author_id <> own.member_id AND ${wordsLine} AND m.state <> 'streaming') AS news,
+      EXISTS (SELECT 1 FROM tasks t WHERE t.id = own.conversation_id AND t.status IN ${anyClosed}) AS closed,
+      EXISTS (SELECT 1 FROM conversations c WHERE c.id = own.conversation_id AND c.archived_at IS NOT NULL) AS archived
+    FROM members own WHERE member_id = ? AND left_at IS NULL`;
   return db.all(sql, [memberId]).map(({ id, news, closed, archived }) => ({
     id: String(id),
     hasNews: news === 1 && closed === 0,

@@ -1,12 +1,12 @@
 import { clamp } from '../../../../common/clamp.ts';
 import { orNull, toJson } from '../../../../common/columns.ts';
 import type { ReadTimes } from '../../../../common/records/conversation.ts';
-import { lineForm, type Message, messageFromRow } from '../../../../common/records/message.ts';
+import { isWords, lineForm, type Message, messageFromRow } from '../../../../common/records/message.ts';
 import { ftsQuery } from '../../../../common/text/search-text.ts';
 import { indexText } from '../../../../common/text/unparted-words.ts';
 import { formerChatIds } from '../../../numbers/restamp/former-ids.ts';
 import { isBuried } from '../../../storage/chats/conversation-store.ts';
-import { callRecord } from '../../../storage/chats/line-conditions.ts';
+import { callRecord, wordsLine } from '../../../storage/chats/line-conditions.ts';
 import { mayHoldApp } from '../../../storage/data-file/add-indexes.ts';
 import type { Database, SqlParams, SqlValue } from '../../../storage/database.ts';
 import { insideQuery } from '../../../storage/words-inside.ts';
@@ -232,8 +232,8 @@ export class MessageStore {
 
   /** The owner or colleague who last wrote before this line. */
   lastHumanAuthor(chatId: string, beforeSeq: number): string | undefined {
-    const sql = `SELECT author_id FROM messages WHERE conversation_id = ? AND seq < ? AND author_kind = 'human'
-      AND kind IN ('text', 'task', 'answer') ORDER BY seq DESC LIMIT 1`;
+    const sql = `SELECT author_id FROM messages m WHERE conversation_id = ? AND seq < ? AND author_kind = 'human'
+      AND ${wordsLine} ORDER BY seq DESC LIMIT 1`;
     return this.db.get<{ author_id: string }>(sql, [chatId, beforeSeq])?.author_id;
   }
 
@@ -369,7 +369,8 @@ export class MessageStore {
   }
 }
 
-function messageSearchText({ kind, state, body, attachments }: Message): string {
-  if (kind === 'status' || state === 'streaming') return '';
+function messageSearchText(line: Message): string {
+  const { state, body, attachments } = line;
+  if (!isWords(line) || state === 'streaming') return '';
   return indexText([body, ...attachments.map(({ name }) => name)].join(' '));
 }

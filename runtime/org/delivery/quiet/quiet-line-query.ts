@@ -1,4 +1,5 @@
 import { jsonList, textOrUndefined } from '../../../../common/columns.ts';
+import { wordsLine } from '../../../storage/chats/line-conditions.ts';
 import type { Database } from '../../../storage/database.ts';
 
 export interface QuietRow {
@@ -17,7 +18,7 @@ export function quietLinesQuery(db: Database, agentId: string, since: number, li
        (SELECT author_id FROM messages WHERE id = m.reply_to) AS reply_author
      FROM members me CROSS JOIN messages m ON m.conversation_id = me.conversation_id AND m.seq > me.read_seq
      WHERE me.member_id = ? AND me.left_at IS NULL AND m.silent = 1 AND m.state = 'final'
-       AND m.kind IN ('text', 'answer') AND m.author_kind IN ('human', 'external') AND m.created_at >= ?
+       AND ${wordsLine} AND m.author_kind IN ('human', 'external') AND m.created_at >= ?
        AND json_type(m.meta, '$.call') IS NOT 'object'
      ORDER BY m.created_at DESC, m.conversation_id, m.seq DESC LIMIT +?`,
     [agentId, since, limit],

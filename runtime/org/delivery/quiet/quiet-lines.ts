@@ -4,7 +4,7 @@ import { isByPersonLike } from '../../../../common/chats/line-rules.ts';
 import { agentIdsOf } from '../../../../common/chats/members.ts';
 import { replyModeSplit } from '../../../../common/chats/reply-modes.ts';
 import { type Origin, origins } from '../../../../common/origin.ts';
-import type { Message } from '../../../../common/records/message.ts';
+import { isWords, type Message } from '../../../../common/records/message.ts';
 import { dayMs } from '../../../../common/time/durations.ts';
 import type { Services } from '../../../services.ts';
 import { type QuietRow, quietLinesQuery } from './quiet-line-query.ts';
@@ -18,8 +18,8 @@ interface Addressees {
 }
 
 export function isQuietLine(line: Message): boolean {
-  const { silent, state, kind, meta } = line;
-  return silent && state === 'final' && kind !== 'status' && isByPersonLike(line) && !meta.call && namesNobody(line);
+  const { silent, state, meta } = line;
+  return silent && state === 'final' && isWords(line) && isByPersonLike(line) && !meta.call && namesNobody(line);
 }
 
 /** Whether the agent is to pick up that quiet line. */

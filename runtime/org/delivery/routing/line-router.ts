@@ -5,7 +5,7 @@ import { isOfTask } from '../../../../common/chats/line-rules.ts';
 import { agentIdsOf, hasMember } from '../../../../common/chats/members.ts';
 import { replyModeOf } from '../../../../common/chats/reply-modes.ts';
 import type { ChatSummary, Member } from '../../../../common/records/conversation.ts';
-import type { Message } from '../../../../common/records/message.ts';
+import { kindOf, type Message } from '../../../../common/records/message.ts';
 import { minuteMs } from '../../../../common/time/durations.ts';
 import { guarded, guardedAsync } from '../../../../machine/log/log.ts';
 import type { Services } from '../../../services.ts';
@@ -44,7 +44,7 @@ export class LineRouter {
     if (kind === 'answer' || isOfTask(line)) this.progress(conversationId);
     const isOver = createdAt < this.services.clock.now() - exchangeMs;
     if (!isOver) this.#guard.notePause(line);
-    if (kind !== 'text' || silent) return;
+    if (!kindOf(line).wakes || silent) return;
     if (authorKind === 'human') this.#guard.personLine(line);
     if (authorKind !== 'agent') return;
     this.#withdrawNudge(conversationId);
@@ -52,7 +52,7 @@ export class LineRouter {
   }
 
   route(line: Message, chat: ChatSummary, important: boolean, externalsNamed: readonly string[]): void {
-    if (line.kind !== 'text') return;
+    if (!kindOf(line).wakes) return;
     const routed = new RoutedLine(this.services, line, chat, important);
     if (line.authorKind === 'agent') this.#withdrawNudge(line.conversationId);
     if (routed.agentLike && !this.#passesBrake(routed)) return;

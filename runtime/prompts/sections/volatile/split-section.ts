@@ -35,7 +35,7 @@ export function splitSection(name: string, place: PartPlace | undefined, tools: 
     joined(' ', about),
     others.length > 0 && `My other parts: ${others.join('; ')}.`,
     split.worktree
-      ? `I work in my own git worktree${worktree && ` ${worktree}`} – I change what my part needs there and leave it uncommitted: the app commits my work on that branch when I end; my origin merges it. My relative paths start there.`
+      ? `I work in my own git worktree${worktree && ` ${worktree}`} – I change what my part needs there and leave it uncommitted: the app commits my work on that branch when I end, and what git ignores goes with the folder; my origin merges it. My relative paths start there.`
       : 'I share the working folder with my origin and my other parts – I keep to the files of my part.',
   ]);
 }

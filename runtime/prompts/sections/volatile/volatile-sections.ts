@@ -14,13 +14,14 @@ import { workNearbySection } from '../../../org/agent-texts/sections/work-nearby
 import { currentTaskSection } from '../../../org/agent-texts/tasks/current-task-section.ts';
 import { myQuestsSection } from '../../../org/agent-texts/tasks/my-quests-section.ts';
 import { relatedWorkSection } from '../../../org/agent-texts/tasks/related-work-section.ts';
-import { timeLine } from '../../../org/agent-texts/time-line.ts';
+import { otherClocks, timeLine } from '../../../org/agent-texts/time-line.ts';
 import type { Services } from '../../../services.ts';
 import { gapLine } from '../../../storage/gap-in-records.ts';
 import { personZone } from '../../../storage/person-zone.ts';
 import { teamNowSection } from '../../../turns/check-ins/team-now-section.ts';
 import { contextSizeSection } from '../../../turns/ledger/fold/context-size-section.ts';
 import type { TurnReader } from '../../../turns/reader/turn-reader.ts';
+import { colleaguesBehind } from '../../../visibility/colleague-turn.ts';
 import { homeSection } from '../../home/home-section.ts';
 import { liveEnvironment } from '../environment/live-environment.ts';
 import type { PromptRequest, SystemSection } from '../prompt.ts';
@@ -141,6 +142,7 @@ function nowSection(services: Services, request: PromptRequest, zone: string): s
   return asLines([
     '## Now',
     `${timeLine(services)} My id is ${agent.id}.`,
+    ...otherClocks(services, request.runId ? colleaguesBehind(services, request.runId) : []),
     chat && `This turn's chat: ${chat.id} · ${chatLabel(services, chat, agent.id)}`,
     hearers,
     newFiles && `New files go into ${newFiles}, where nobody has to allow them.`,

@@ -13,7 +13,7 @@ import type { ParamsOf } from '../../../../common/methods/methods.ts';
 import type { LineCall, Message, MessageMeta } from '../../../../common/records/message.ts';
 import { callingAgentId, isOwnWindowOrDevice, isScript, writesAsOwner } from '../../../../common/rpc.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
-import { refuseUnheard } from '../../../calls/log/heard-call.ts';
+import { heardBeside, refuseUnheard } from '../../../calls/log/heard-call.ts';
 import { mentionsAhead } from '../../../org/chats/lines/line-mentions.ts';
 import { ownClientId } from '../../../org/chats/lines/message-id.ts';
 import { refuseWriter } from '../../../org/chats/lines/refuse-writer.ts';
@@ -238,6 +238,8 @@ async function postLine(params: ParamsOf<'messages.send'>, context: RpcContext):
   // It may have been deleted meanwhile.
   services.chats.require(chat.id);
   const live = joinLiveCall(context, input);
+  const heard = live && heardBeside(services, live.line);
+  if (heard) return heard;
   const line = live ? services.chats.send(live.line) : services.chats.send(input, chat);
   if (live?.forTalker) services.calls.talker.heard(line);
   if (chat.settings.hiddenFromList && !chat.settings.system) {

@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { errorText, OstrelError } from '../../../../common/errors.ts';
+import { errorText, OstrelError, throwUnavailable } from '../../../../common/errors.ts';
 import type { SplitPart } from '../../../../common/records/split.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
 import { guardedAsync } from '../../../../machine/log/log.ts';
@@ -49,6 +49,9 @@ export async function finishWorktree(services: Services, part: SplitPart): Promi
  * The folder stays when anything in it would be lost.
  */
 export async function closeWorktree(services: Services, known: WorktreeRecord, saving?: Saving): Promise<Closed> {
+  // With its disk, the work comes back.
+  if (!existsSync(services.paths.workspace))
+    throwUnavailable("the agents' folder is not there. Is its disk connected?");
   const git = gitFor(services);
   return git.serial(known.repo, async () => {
     const record = worktreeRecord(services, known.taskId) ?? known;

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { gitFor } from '../runner/git-for.ts';
@@ -159,6 +159,17 @@ test('work that git cannot put on the branch stays in its folder, and nothing ca
   expect(
     readdirSync(join(workspace, '.worktrees')).flatMap((folder) => readdirSync(join(workspace, '.worktrees', folder))),
   ).toEqual([]);
+});
+
+test('work on a disk that is away is saved once that is back', async () => {
+  const { workspace, site, write, part, ended, open, finish, merge } = await splitRepository();
+  const one = part('Away');
+  write((await open(one)).cwd, { 'b.txt': 'b' });
+  renameSync(workspace, `${workspace}-away`);
+  await expect(finish(one)).rejects.toThrow('Is its disk connected?');
+  renameSync(`${workspace}-away`, workspace);
+  expect(await merge(ended(one))).toEqual({ outcome: 'merged' });
+  expect(read(site, 'b.txt')).toBe('b');
 });
 
 test('after a crash the sweep saves what a part had written, and takes no half-removed folder for its work', async () => {

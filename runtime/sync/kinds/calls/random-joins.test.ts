@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { withGiven, withShare, withStop } from '../../../../common/calls/record-changes.ts';
+import { grownShare, withGiven, withShare, withStop } from '../../../../common/calls/record-changes.ts';
 import { heldBy } from '../../../../common/calls/record-devices.ts';
 import type { CallRecord } from '../../../../common/records/call.ts';
 import { testDevice } from '../../../../tests/support/numbered-pc.ts';
@@ -34,13 +34,14 @@ function play(seed: number): string[] {
     },
     books(record, pc) {
       booked.set(pc, (booked.get(pc) ?? 0) + 1);
-      return withShare(record, { pc, costUsd: 1 });
+      return withShare(record, grownShare(record, { pc, costUsd: 1 }));
     },
     reads(record, pc) {
       const agent = pick(agents);
       read.set(`${pc} ${agent}`, now);
       const before = record.byPc?.find((share) => share.pc === pc)?.read ?? [];
-      return withShare(record, { pc, read: [...before.filter(({ id }) => id !== agent), { id: agent, at: now }] });
+      const others = before.filter(({ id }) => id !== agent);
+      return withShare(record, grownShare(record, { pc, read: [...others, { id: agent, at: now }] }));
     },
     stops(record, pc) {
       const agentId = pick(agents);

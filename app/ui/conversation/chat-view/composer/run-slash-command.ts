@@ -18,7 +18,7 @@ export async function runSlashCommand(
     if (arg || replyTo || attachments.length > 0)
       await (await import('./task-from-composer.ts')).taskFromComposer(chat, arg, name, sent);
   } else if (name === 'model') {
-    updateDraft(chat.id, { text: '' });
+    updateDraft(chat.id, { text: arg });
     openModelMenu();
   } else if (name === 'feedback') {
     if (!arg) await (await import('../../../feedback/form/open-feedback.ts')).openFeedbackForm();

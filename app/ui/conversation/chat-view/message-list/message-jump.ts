@@ -1,6 +1,6 @@
 import { useEffect, useRef } from 'preact/hooks';
 import { editableFields } from '../../../controls/listen.ts';
-import { toastError } from '../../../controls/notices/toasts.ts';
+import { showToast, toastError } from '../../../controls/notices/toasts.ts';
 import { linesLoaded, showLinesAround, shownLines } from '../../../data/lines/lines-store.ts';
 import { messageJump } from '../../../foundation/page-signals.ts';
 import type { LineWindow } from './line-window.ts';
@@ -42,8 +42,10 @@ export function MessageJump({ chatId, shown, keeper, busy, rerender }: MessageJu
     if (index < 0) {
       if (!ready) return;
       keeper.stuck = false;
-      if (search.read) end();
-      else void readAround(request.messageId);
+      if (search.read) {
+        showToast({ title: 'This message is no longer there' });
+        end();
+      } else void readAround(request.messageId);
     } else if (shown.reach(lines, index)) {
       keeper.stuck = false;
       rerender();

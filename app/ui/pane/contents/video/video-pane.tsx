@@ -29,8 +29,6 @@ import { PaneNote, PaneWaiting } from '../pane-content.tsx';
 import { useChatTopic } from '../use-chat-topic.ts';
 import { clipToken, groupRenders } from './renders.ts';
 
-const listedRenders = 12;
-
 export function VideoPane({ tab: { conversationId, fileId } }: { tab: PanelTab<'video'> }) {
   const { videos, error } = useChatVideos(conversationId, fileId);
   // With none chosen, the pane moves on to each new version.
@@ -65,7 +63,7 @@ export function VideoPane({ tab: { conversationId, fileId } }: { tab: PanelTab<'
     playheadMs.value = currentTarget.currentTime * secondMs;
   }
 
-  const others = renders.filter((one) => one !== render).slice(0, listedRenders);
+  const others = renders.filter((one) => one !== render);
   const menu = useContextMenu(() => [
     ...(video && canOpenOnThisPc() ? [openOnPcSection({ id: video.fileId })] : []),
     {

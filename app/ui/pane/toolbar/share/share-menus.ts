@@ -139,7 +139,8 @@ type ShareChange = Omit<Sent<'pane.share'>, 'entry'>;
 function shareWithSections(entry: StoredTab | undefined, targets: readonly PaneTarget[]): MenuSection[] {
   const others = targets.filter(({ me }) => !me);
   if (!entry || shareKey(entry) === undefined || others.length === 0 || !canCall('pane.share')) return [];
-  const shared = paneShares.value[entry.id] ?? [];
+  const known = paneShares.value[entry.id];
+  const shared = known ?? [];
   const isShared = ({ id }: PaneTarget) => shared.includes(id);
   const change = (to: ShareChange) => changeShares(entry, to, targets);
   const people = others.map((person) => ({
@@ -152,7 +153,7 @@ function shareWithSections(entry: StoredTab | undefined, targets: readonly PaneT
     checked: others.every(isShared),
     onSelect: () => change({ add: others.map(({ id }) => id) }),
   };
-  const stop = { label: 'Stop sharing', disabled: shared.length === 0, onSelect: () => change({ people: [] }) };
+  const stop = { label: 'Stop sharing', disabled: known?.length === 0, onSelect: () => change({ people: [] }) };
   return [{ items: [...people, everyone] }, { items: [stop] }];
 }
 

@@ -16,6 +16,14 @@ test.each([
   expect(nameForServer(command, args)).toBe(name);
 });
 
+test('quotes hold words together wherever they stand', () => {
+  const typed = `"C:/My tools/x.exe" --folder="My notes" --json '{"a": 1}' it's ""`;
+  expect(splitCommand(typed)).toEqual({
+    command: 'C:/My tools/x.exe',
+    args: ['--folder=My notes', '--json', '{"a": 1}', "it's", ''],
+  });
+});
+
 test.each([
   [
     'a line from inside a block',
@@ -93,6 +101,14 @@ test.each([
   ['env', { name: 'A=B', value: '1' }, '"A=B" is not a variable name'],
   ['env', { name: ' ', value: '1' }, 'Give every value a name'],
 ] as const)('refuses %s %o', (kind, row, problem) => expect(namedValues(kind, [row]).problem).toBe(problem));
+
+test('refuses a name that is given twice, of which one value would be lost', () => {
+  const rows = ['X-Team', 'x-team'].map((name) => ({ name, value: '1' }));
+  expect([namedValues('headers', rows).problem, namedValues('env', rows).problem]).toEqual([
+    '"x-team" is there twice',
+    undefined,
+  ]);
+});
 
 const mailbox = {
   address: ' a@b.example ',

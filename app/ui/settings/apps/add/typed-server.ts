@@ -21,9 +21,10 @@ function nameForHost(host: string): string {
   return host.replace(/^(www|mcp|api)\./i, '').split('.')[0] || host;
 }
 
-/** Quotes hold a word with blanks together. */
+/** Quotes hold a word with blanks together, also in its middle: --folder="My notes". */
 export function splitCommand(text: string): { command: string; args: string[] } {
-  const [command = '', ...args] = [...text.matchAll(/"([^"]*)"|\S+/g)].map(([word, quoted]) => quoted ?? word);
+  const words = text.match(/("[^"]*"|'[^']*'|\S)+/g) ?? [];
+  const [command = '', ...args] = words.map((word) => word.replace(/"([^"]*)"|'([^']*)'/g, '$1$2'));
   return { command, args };
 }
 
@@ -48,7 +49,8 @@ export function namedValues(
   if (given.some(([name]) => !name)) return { values, problem: 'Give every value a name' };
   const allowed = kind === 'headers' ? /^[\w!#$%&'*+.^`|~-]+$/ : /^[^\s=]+$/;
   const odd = given.find(([name]) => !allowed.test(name));
-  return odd
-    ? { values, problem: `"${odd[0]}" is not a ${kind === 'headers' ? 'header' : 'variable'} name` }
-    : { values };
+  if (odd) return { values, problem: `"${odd[0]}" is not a ${kind === 'headers' ? 'header' : 'variable'} name` };
+  const names = given.map(([name]) => (kind === 'headers' ? name.toLowerCase() : name));
+  const twin = given.find((_, index) => names.indexOf(names[index] ?? '') < index);
+  return twin ? { values, problem: `"${twin[0]}" is there twice` } : { values };
 }

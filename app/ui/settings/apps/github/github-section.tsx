@@ -1,11 +1,12 @@
 import { useEffect, useState } from 'preact/hooks';
+import { errorText } from '../../../../../common/errors.ts';
 import { Button } from '../../../controls/button.tsx';
-import { Loading } from '../../../controls/empty-state.tsx';
 import { useBusyAction } from '../../../controls/hooks/use-busy-action.ts';
 import { SettingsGroup } from '../../../controls/layout/group.tsx';
 import { SettingsRow } from '../../../controls/layout/settings-row.tsx';
 import { sectionOf } from '../../../controls/menus/menu-sections.ts';
 import { canCall } from '../../../foundation/link/session.ts';
+import { ListState } from '../../list-state.tsx';
 import { gitHubView, readGitHub, showGitHubCode, signOutOfGitHub, startGitHubSignIn } from './github-sign-in.ts';
 
 const pollMs = 3000;
@@ -14,11 +15,11 @@ export function GitHubSection() {
   const view = gitHubView.value;
   const state = view?.state;
   const [busy, run] = useBusyAction();
-  const [failed, setFailed] = useState(false);
+  const [failure, setFailure] = useState<string>();
   const maySignIn = canCall('github.signIn');
 
   useEffect(() => {
-    const read = () => void readGitHub().catch(() => setFailed(true));
+    const read = () => void readGitHub().catch((error) => setFailure(errorText(error)));
     read();
     if (state !== 'waiting') return undefined;
     const timer = setInterval(read, pollMs);
@@ -26,9 +27,9 @@ export function GitHubSection() {
   }, [state === 'waiting']);
 
   if (!view)
-    return failed ? null : (
+    return (
       <SettingsGroup title="GitHub">
-        <Loading />
+        <ListState loading error={failure} />
       </SettingsGroup>
     );
   const leave = (label: string) => () => [

@@ -97,8 +97,12 @@ function RemoveStaleButton({ devices }: { devices: readonly DeviceView[] }) {
     const elsewhere = onThisPc && 'Your other PCs may have seen them since.';
     const body = presentTexts([elsewhere, left, ...(await lossWith(stale))]).join(' ');
     if (!(await confirmDialog({ title, body, confirmLabel: 'Remove', danger: true }))) return;
-    for (const { id, name } of stale)
+    for (const { id, name } of stale) {
+      // One that came back while the question was open stays.
+      const now = deviceList.items.peek().find((device) => device.id === id);
+      if (now && !isStale(now, Date.now(), onThisPc)) continue;
       if (!(await run(() => rpc.call('devices.revoke', { id }), `Could not remove ${name}`))) break;
+    }
     await deviceList.reload();
   }
 

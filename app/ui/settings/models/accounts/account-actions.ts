@@ -101,7 +101,8 @@ export async function removeWithKey({ id, secretId }: Account): Promise<void> {
   await rpc.call('accounts.remove', { id });
   const keyId = secretIdOf(secretId);
   const stored = keyId && (await rpc.call('secrets.list')).find((secret) => secret.id === keyId);
-  if (stored && !stored.usedBy) await rpc.call('secrets.delete', { id: stored.id }).catch(() => {});
+  if (stored && !stored.usedBy)
+    await runOrNotify(() => rpc.call('secrets.delete', { id: stored.id }), 'Its key is still in Settings › Secrets');
 }
 
 export async function deleteHistories({ id, label }: Account): Promise<void> {

@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState } from 'preact/hooks';
 import { orderedAccounts } from '../../../../../common/models/accounts/account-order.ts';
+import { isOutOfReach } from '../../../../../common/models/accounts/blocked.ts';
 import { cliProviders, isCliProvider } from '../../../../../common/models/coding-agents.ts';
 import {
   isLocalProvider,
@@ -156,7 +157,9 @@ function ConnectionRow({ account, onEnterAgain }: { account: Account; onEnterAga
   const [busy, run] = useBusyAction();
   const problem = notAnsweringText(account);
   const draft = problem && draftOfAccount(account);
-  const remove = (): unknown => (problem ? rpc.call('accounts.remove', { id: account.id }) : askToRemove(account));
+  // One that is merely out of reach works again by itself.
+  const isUseless = problem && !isOutOfReach(account);
+  const remove = (): unknown => (isUseless ? rpc.call('accounts.remove', { id: account.id }) : askToRemove(account));
   return (
     <SettingsRow
       icon={accountIcon(account)}

@@ -66,6 +66,12 @@ export function PlanRows({ provider, accounts, running, detection, connections }
 
 type CliAction = keyof typeof actionLabels;
 
+interface CliStatus {
+  text: string;
+  action?: CliAction;
+  missing?: boolean;
+}
+
 interface CliRowProps {
   provider: CliProvider;
   detection: Detection;
@@ -75,11 +81,14 @@ interface CliRowProps {
 
 function CliRow({ provider, detection, byPlan }: CliRowProps) {
   const [busy, run] = useBusyAction();
-  const status = cliStatus(
-    provider,
-    detection.report?.clis.find((cli) => cli.provider === provider),
-  );
-  const { scanned } = detection;
+  const { report, scanned } = detection;
+  const status: CliStatus =
+    scanned && !report
+      ? { text: 'Could not be looked for', action: 'check' }
+      : cliStatus(
+          provider,
+          report?.clis.find((cli) => cli.provider === provider),
+        );
   const action = canCall('accounts.add') ? status.action : undefined;
   const plan = byPlan && planName(provider);
   const hint = [
@@ -109,10 +118,7 @@ function CliRow({ provider, detection, byPlan }: CliRowProps) {
 }
 
 /** What the row of a coding CLI without an account says, and offers. */
-function cliStatus(
-  provider: CliProvider,
-  cli: DetectedCli | undefined,
-): { text: string; action?: CliAction; missing?: boolean } {
+function cliStatus(provider: CliProvider, cli: DetectedCli | undefined): CliStatus {
   if (!cli?.path)
     return { text: 'Not installed', action: installHints[provider] ? 'install' : undefined, missing: true };
   const status = (text: string, action?: CliAction) => ({

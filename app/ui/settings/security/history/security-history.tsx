@@ -94,11 +94,10 @@ function OpenHistory({ changeToken, texts }: HistoryProps) {
     first.current = false;
   }, [changeToken, texts]);
 
-  if (error) return null;
   const evicted = changes?.[0]?.evictedTotal;
   return (
     <SettingsGroup title="Changes" hint={`${whatItIs}. ${itsLimits}`}>
-      <ListState loading={loading} empty={changes?.length === 0}>
+      <ListState loading={loading} error={error} empty={changes?.length === 0}>
         No changes yet.
       </ListState>
       {changes?.slice(0, all ? undefined : shownAtFirst).map((change) => (

@@ -42,14 +42,14 @@ export function WaitingRequests() {
     return () => document.getElementById(sectionId)?.scrollIntoView();
   }, [wanted]);
 
-  if (error || !canCall('security.requests')) return null;
+  if (!canCall('security.requests')) return null;
   return (
     <SettingsGroup
       id={sectionId}
       title="Waiting requests"
       hint="What an agent needs that is closed now. Each also waits on the Tasks page; an answer there or here counts once."
     >
-      <ListState loading={loading} empty={count === 0}>
+      <ListState loading={loading} error={error} empty={count === 0}>
         Nothing is waiting.
       </ListState>
       {requests.map((request) => (

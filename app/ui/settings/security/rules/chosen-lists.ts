@@ -71,8 +71,8 @@ export function normalizeSite(typed: string): string | undefined {
   return host.length <= 253 && /^([a-z\d-]+(\.[a-z\d-]+)*|[\da-f:]+)$/.test(host) ? host : undefined;
 }
 
-/** Nothing when the list is full or holds the entry already. */
-export function addToList(list: readonly string[], entry: string): string[] | undefined {
-  const listed = list.some((other) => other.toLowerCase() === entry.toLowerCase());
-  return listed || list.length >= maxListEntries ? undefined : [...list, entry];
+/** The longer list, or why it does not take the entry. */
+export function addToList(list: readonly string[], entry: string): string[] | string {
+  if (list.some((other) => other.toLowerCase() === entry.toLowerCase())) return 'It is in the list already.';
+  return list.length < maxListEntries ? [...list, entry] : `The list is full: it holds ${maxListEntries} entries.`;
 }

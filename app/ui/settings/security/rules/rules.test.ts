@@ -23,8 +23,8 @@ test('a list takes no entry twice, and no 51st', () => {
   const full = Array.from({ length: 50 }, (_, index) => `/${index}`);
   expect([addToList(['/a'], '/b'), addToList(['/a'], '/A'), addToList(full, '/b')]).toEqual([
     ['/a', '/b'],
-    undefined,
-    undefined,
+    'It is in the list already.',
+    'The list is full: it holds 50 entries.',
   ]);
 });
 

@@ -175,7 +175,7 @@ function CardControls({ card, busy, send }: ControlsProps) {
     <div class="line wrap">
       {answersOf(card).map(({ label, answer }, index) => (
         <Button
-          key={index}
+          key={label}
           variant={index === 0 ? 'primary' : 'secondary'}
           disabled={busy}
           onClick={() => send(answer, label)}

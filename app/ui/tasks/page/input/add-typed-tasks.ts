@@ -15,8 +15,8 @@ export async function addTypedTasks(line: TaskLine, slotAt?: number): Promise<vo
   if (!mayGive(line) || !(await finishInField(line.speech)) || !mayGive(line)) return;
   const text = line.text.value;
   const { picked, dropped } = standingChoice(line.choice.value, timesToChoose(text, {}).phrases);
-  const attachments =
-    line.files.value.length > 0 ? line.files.value.map(({ fileId, name }) => ({ fileId, name })) : undefined;
+  const files = line.files.value;
+  const attachments = files.length > 0 ? files.map(({ fileId, name }) => ({ fileId, name })) : undefined;
   const params = {
     text,
     attachments,
@@ -27,20 +27,24 @@ export async function addTypedTasks(line: TaskLine, slotAt?: number): Promise<vo
     pasted: line.pasted.value || undefined,
     clientId: newId('up'),
   };
-  // The next line is often typed while this one is on its way.
+  // The next line is often typed, and gets its files, while this one is on its way.
   const typedSince = () => {
     const now = line.text.peek();
     return (now.startsWith(text) ? now.slice(text.length) : now).trimStart();
+  };
+  const clear = (rest: string) => {
+    const added = line.files.peek().filter((file) => !files.includes(file));
+    clearLine(line, rest, added);
   };
   const isOnce = comesOnce(line);
   line.giving.value = true;
   await runOrNotify(async () => {
     const title = firstLine(text.trim()) || attachments?.[0]?.name || 'Task';
     const made = await press({ method: 'tasks.addLine', params }, { title });
-    if (!made) return clearLine(line, typedSince());
+    if (!made) return clear(typedSince());
     const { tasks, failed } = made;
     putTasks(tasks);
-    clearLine(line, [...failed, typedSince()].filter(Boolean).join('\n'));
+    clear([...failed, typedSince()].filter(Boolean).join('\n'));
     const given = tasks.find((task) => !isPersonTask(task));
     const what = tasks.length === 1 ? 'Task' : `${tasks.length} tasks`;
     if (given) showToast({ title: `${what} → ${taskWho(holderOf(given))}` }, 3000);

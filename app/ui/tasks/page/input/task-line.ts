@@ -93,11 +93,11 @@ function readFiles(draft: unknown): Attachment[] {
 /** What is typed and picked outlives the view and the page. */
 export const taskLines: Record<Scope, TaskLine> = { main: lineOf('main'), pane: lineOf('pane') };
 
-export function clearLine({ text, choice, files, pasted }: TaskLine, rest = ''): void {
+export function clearLine({ text, choice, files, pasted }: TaskLine, rest = '', left: Attachment[] = []): void {
   batch(() => {
     text.value = rest;
     choice.value = {};
-    files.value = [];
+    files.value = left;
     if (!rest) pasted.value = false;
   });
 }

@@ -65,7 +65,7 @@ export class PersonLines {
         ...line,
         ...(attachments.length > 0 && { attachments }),
       });
-      talk.hasSent(sent);
+      if (!talk.hasSent(sent)) return;
       this.needs.sent?.(sent);
       this.#await(talk);
     } catch (error) {

@@ -1,4 +1,4 @@
-import { type CallDevice, callKey } from '../../../../../common/calls/call-ids.ts';
+import { type CallDevice, callKey, windowAddress } from '../../../../../common/calls/call-ids.ts';
 import { callParticipants } from '../../../../../common/calls/call-participants.ts';
 import { keepNewest } from '../../../../../common/keep-newest.ts';
 import type { StartedCall } from '../../../../../common/methods/calls.ts';
@@ -73,9 +73,12 @@ export class Talk {
     Object.assign(this, { callId, holder, joined: joined === true, isBeside, silencedAt: live?.silencedAt });
   }
 
-  hasSent({ seq, meta }: Message): void {
+  /** False when another device had heard the same words, and sent them first: it has the answer, too. */
+  hasSent({ seq, meta: { call } }: Message): boolean {
+    this.callId = call?.id ?? this.callId;
+    if (call?.participant && this.holder && !windowAddress(this.holder).endsWith(`/${call.participant}`)) return false;
     this.#sentSeq = Math.max(seq, this.#sentSeq ?? 0);
-    this.callId = meta.call?.id ?? this.callId;
+    return true;
   }
 
   /** A line of the person in this call. */

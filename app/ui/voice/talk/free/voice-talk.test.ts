@@ -54,8 +54,8 @@ async function talkingIn(
     unsubscribe() {},
     async call(method: Method, params: Record<string, unknown> = {}) {
       calls.push([method, params]);
-      if (method === 'messages.send') await Promise.resolve(answers[method]?.());
-      return method === 'messages.send' ? { seq: ++seq, meta: { call: { id: 'c1' } } } : answers[method]?.();
+      const given = await answers[method]?.();
+      return method === 'messages.send' ? (given ?? { seq: ++seq, meta: { call: { id: 'c1' } } }) : given;
     },
   };
   const talk = new VoiceTalk({
@@ -252,6 +252,19 @@ test('answers to what was said to another device are read there', async () => {
   await line('ben', 'Heard here.');
   await read();
   expect(said).toEqual(['Heard here.']);
+});
+
+test('of two devices that hear the same words at once, one reads the answer', async () => {
+  const { said, line, hears, answers, status, pass } = await talking('a');
+  let answer = (_: object) => {};
+  answers['messages.send'] = () => new Promise<object>((resolve) => (answer = resolve));
+  await hears('Is it paid?');
+  await line('human', 'Is it paid?', { authorKind: 'human', silent: true, id: 'l1' });
+  answer({ seq: 1, meta: { call: { id: 'c1', participant: 'device:dev_phone' } } });
+  await pass();
+  expect(status()).toEqual(['listening']);
+  await line('ann', 'Since Monday.');
+  expect(said).toEqual([]);
 });
 
 const joined = { joined: true } as const;

@@ -1,12 +1,12 @@
 import type { ListedCall } from '../../../../../common/records/call.ts';
 import type { Message } from '../../../../../common/records/message.ts';
 import { coughMs } from '../../../../../common/sound/hush-times.ts';
+import { isEcho } from '../../../../../common/text/is-echo.ts';
 import { secondMs } from '../../../../../common/time/durations.ts';
 import { waitAtMost } from '../../../../../common/time/wait-at-most.ts';
 import type { RpcClient } from '../../../foundation/link/rpc-client.ts';
 import { isPassingFailure } from '../../../foundation/link/rpc-error.ts';
 import type { SpeechChannel } from '../../speech-out/speech-queue.ts';
-import { isEcho } from '../../speech-text/is-echo.ts';
 import { speakableText } from '../../speech-text/speakable-text.ts';
 import type { VoiceConversation } from '../talk-state.ts';
 import type { Heard } from './hear-speech.ts';
@@ -25,7 +25,7 @@ const lastWordsMs = 8 * secondMs;
 const notCaught = 'I did not catch that. Please say it again.';
 /** Its chat says why. */
 export const callEnded = 'The call has ended. Call again to go on.';
-export const callDropped = 'The connection dropped and the call ended. Tap Talk to call again.';
+export const callDropped = 'The connection dropped and the call ended. Call again to go on.';
 
 export class ConversationCancelled extends Error {
   override readonly name = 'ConversationCancelled';

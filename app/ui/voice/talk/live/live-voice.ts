@@ -22,7 +22,7 @@ interface Session {
   /** Resolves when nothing of it needs the outlet any more. */
   close(): Promise<void> | void;
   /** Somebody else in the call speaks, whom the voice does not hear. */
-  othersSpeak?(on: boolean): void;
+  othersSpeak(on: boolean): void;
 }
 
 interface VoiceStart extends VoiceMeans {

@@ -70,10 +70,12 @@ export class RelayedSession {
     for (let after = 0; !this.#closed; ) {
       try {
         const { events, next, closed } = await rpc.call('calls.realtimePull', { sessionId, after });
+        const wasLost = failingSince !== undefined;
         failingSince = undefined;
         after = next;
         for (const event of events) if (!this.#closed) this.#take(event);
-        if (closed !== undefined) this.#end(closed);
+        // A runtime that was started anew knows nothing of it.
+        if (closed !== undefined) this.#end(wasLost ? lostText : closed);
       } catch {
         failingSince ??= Date.now();
         if (Date.now() - failingSince > linkLostMs) this.#end(lostText);

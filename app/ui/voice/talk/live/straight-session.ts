@@ -216,6 +216,8 @@ export class StraightSession {
     const { callId, holder } = this.needs.call;
     let wasSeen = false;
     let gone: ReturnType<typeof setTimeout> | undefined;
+    let backAt = Number.NEGATIVE_INFINITY;
+    const onBack = rpc.onOpen(() => (backAt = performance.now()));
     const release = liveCalls.hold();
     const unfollow = effect(() => {
       const call = liveCalls.items.value.find((one) => one.callId === callId);
@@ -225,8 +227,10 @@ export class StraightSession {
         gone = undefined;
         if (call.state === 'running' && call.holder && call.holder !== holder)
           queueMicrotask(() => this.#end(callMovedReason));
-      } else if (wasSeen) gone ??= setTimeout(() => this.#end(), goneMs);
+      } else if (wasSeen)
+        // A runtime that was started anew has ended its calls.
+        gone ??= setTimeout(() => this.#end(performance.now() - backAt < 2 * goneMs ? lostText : undefined), goneMs);
     });
-    return together(release, unfollow, () => clearTimeout(gone));
+    return together(release, unfollow, onBack, () => clearTimeout(gone));
   }
 }

@@ -29,9 +29,9 @@ interface MeshNeeds {
   microphone(): Promise<MediaStreamTrack | undefined>;
   send(to: string, signal: CallSignal): Promise<unknown>;
   /** Somebody at another window begins to speak, or nobody there does any more. */
-  othersSpeak?(on: boolean): void;
+  othersSpeak(on: boolean): void;
   /** A window is heard from now on, or no longer. */
-  hears?(id: string, on: boolean): void;
+  hears(id: string, on: boolean): void;
 }
 
 /** Carries the sound between this window and those of the other people in a call. */
@@ -97,7 +97,7 @@ export class CallMesh {
         id,
         setTimeout(() => this.#speaks(id, false), longestSpeechMs),
       );
-    if (before > 0 !== this.#speakers.size > 0) this.needs.othersSpeak?.(on);
+    if (before > 0 !== this.#speakers.size > 0) this.needs.othersSpeak(on);
   }
 
   /** One side alone, so that their offers never cross. */
@@ -136,7 +136,7 @@ export class CallMesh {
     link.sound.autoplay = true;
     peer.ontrack = ({ track, streams: [stream = new MediaStream([track])] }) => (link.sound.srcObject = stream);
     peer.onconnectionstatechange = () => {
-      this.needs.hears?.(id, peer.connectionState === 'connected');
+      this.needs.hears(id, peer.connectionState === 'connected');
       if (peer.connectionState === 'failed') void this.#again(id, link);
     };
     const track = await this.needs.microphone();
@@ -173,7 +173,7 @@ export class CallMesh {
     const link = this.#links.get(id);
     if (!link) return;
     this.#links.delete(id);
-    this.needs.hears?.(id, false);
+    this.needs.hears(id, false);
     link.peer.ontrack = link.peer.onconnectionstatechange = null;
     link.peer.close();
     link.sound.srcObject = null;

@@ -5,9 +5,8 @@ import { together } from '../../../controls/listen.ts';
 import { settingsValue } from '../../../data/settings.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import { canCall } from '../../../foundation/link/session.ts';
-import { othersSpeakOverTalk } from '../free/talk-window.ts';
-import { LiveVoice } from '../live/live-voice.ts';
-import { heardWindows, isVoiceActive, liveConversation, personSpeaks } from '../talk-state.ts';
+import { silenceVoices } from '../silence-voices.ts';
+import { heardWindows, isVoiceActive, personSpeaks } from '../talk-state.ts';
 import { CallMesh } from './call-mesh.ts';
 import { WindowSound } from './window-sound.ts';
 
@@ -68,7 +67,7 @@ function startMesh({ conversationId, callId }: ListedCall): Omit<RunningMesh, 'd
       return track;
     },
     send: (to, data) => rpc.call('calls.signal', { ...place, to, data }),
-    othersSpeak: (on) => othersSpeak(conversationId, on),
+    othersSpeak: (on) => silenceVoices(conversationId, on),
     hears(id, on) {
       const others = [...heardWindows.peek()].filter((one) => one !== id);
       heardWindows.value = new Set(on ? [...others, id] : others);
@@ -105,12 +104,6 @@ function startMesh({ conversationId, callId }: ListedCall): Omit<RunningMesh, 'd
       void sound?.then((opened) => opened?.close());
     },
   };
-}
-
-/** Whoever speaks in a call is not spoken over, at whichever window. */
-function othersSpeak(chatId: string, on: boolean): void {
-  if (liveConversation.peek() === chatId) LiveVoice.current?.session?.othersSpeak?.(on);
-  othersSpeakOverTalk(chatId, on);
 }
 
 function iceServers(): RTCIceServer[] {

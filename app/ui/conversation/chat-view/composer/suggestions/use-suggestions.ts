@@ -49,7 +49,10 @@ export function useSuggestions(chat: Chat, text: string, write: (text: string, c
 
   function followCaret({ type, currentTarget }: Event & { currentTarget: HTMLTextAreaElement }): void {
     setCaret(type === 'blur' ? undefined : currentTarget.selectionStart);
-    if (type === 'input') setDismissedText(undefined);
+    if (type !== 'input') return;
+    setDismissedText(undefined);
+    // Other letters, other rows.
+    setHighlight(0);
   }
 
   return { id, rows, active, setHighlight, pick, takesKey, followCaret };

@@ -217,7 +217,7 @@ function Candidates({ chat, onPick }: { chat: Chat; onPick(memberId: string): vo
   const candidates = joinCandidates(chat, query).sort((a, b) => Number(a.isAgent) - Number(b.isAgent));
 
   function onKeyDown(event: KeyboardEvent): void {
-    const agent = candidates.find(({ isAgent }) => isAgent);
+    const agent = query.trim() && candidates.find(({ isAgent }) => isAgent);
     if (event.key !== 'Enter' || !agent) return;
     event.preventDefault();
     onPick(agent.id);

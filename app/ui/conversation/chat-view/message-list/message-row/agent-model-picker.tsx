@@ -15,6 +15,7 @@ import type { MenuItem } from '../../../../controls/menus/menu-sections.ts';
 import { runOrNotify } from '../../../../controls/notices/toasts.ts';
 import { accountList, modelList, modelOf } from '../../../../data/models.ts';
 import { useNewestModels } from '../../../../data/newest-models.ts';
+import { allAgentsById } from '../../../../data/organisation.ts';
 import { rpc } from '../../../../foundation/link/rpc.ts';
 import { goTo } from '../../../../foundation/routes/router.ts';
 import { isChatModel } from '../../composer/model/model-choice.ts';
@@ -122,7 +123,7 @@ function modelCandidates(
 }
 
 async function pinModel(agent: Agent, model?: CatalogModel, now?: true): Promise<void> {
-  const { id, modelPolicy } = agent;
+  const { id } = agent;
   const question = {
     title: 'Switch model now?',
     body: presentTexts([
@@ -133,6 +134,8 @@ async function pinModel(agent: Agent, model?: CatalogModel, now?: true): Promise
   };
   if (now && !(await confirmDialog(question))) return;
   if (model) await (await import('../../../../settings/models/accounts/own-server.ts')).askWhoseModel(model.id);
+  // The questions take their time, and the agent's page may have changed the rest.
+  const { modelPolicy } = allAgentsById.peek().get(id) ?? agent;
   const policy = { ...modelPolicy, pin: model?.id, pinBy: undefined };
   await runOrNotify(() => rpc.call('models.setPolicy', { agentId: id, policy, now }), 'Could not save the model');
 }

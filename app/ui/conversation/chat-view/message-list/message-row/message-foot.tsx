@@ -5,6 +5,7 @@ import { lineLevels, messageLevel } from '../../../../../../common/chats/line-le
 import type { LineReceipt } from '../../../../../../common/chats/method-answers.ts';
 import { humanId } from '../../../../../../common/ids.ts';
 import type { Member } from '../../../../../../common/records/conversation.ts';
+import type { MetaWith } from '../../../../../../common/records/line-columns.ts';
 import type { lineWays, ModelHint } from '../../../../../../common/records/message.ts';
 import { isLate } from '../../../../../../common/schedules/late.ts';
 import { temperatureText } from '../../../../../../common/text/temperature-text.ts';
@@ -50,24 +51,21 @@ export interface RowFacts {
 
 /** The line under a message. The tools stand on its inner side, where their coming and going moves nothing. */
 export function MessageFoot({ message, suggested, held, tools }: RowFacts & { tools?: ComponentChildren }) {
-  const { state, meta, createdAt, editedAt } = message;
+  const { state, meta, createdAt } = message;
   const own = isOwnLine(message);
   const tag = pickedModelTag(meta.modelHint, modelName) ?? answeredByTag(message, suggested, modelName);
+  const shown = Object.values(signs).map((sign) => sign(message) || none);
   if (state === 'streaming') return <StillWriting authorId={message.authorId} />;
   return (
     <footer class="message-foot">
       {own && tools}
-      {marksOf(message).map(([name, title]) => (
-        <Icon key={title} name={name} size={13} title={title} />
-      ))}
+      {shown.map(
+        ([title, icon, , tone]) =>
+          icon && <Icon key={title} class={tone && `toned tone-${tone}`} name={icon} size={13} title={title} />,
+      )}
       {tag && <Tag title={tag.title}>{tag.label}</Tag>}
       <time title={timeTitle(message)}>{timeOfDay(createdAt)}</time>
-      {meta.plannedAt !== undefined && isLate(meta.plannedAt, createdAt) && (
-        <span title={`Scheduled for ${fullTime(meta.plannedAt)}`}>meant for {pastTime(meta.plannedAt, createdAt)}</span>
-      )}
-      {editedAt !== undefined && <span title={`Edited ${fullTime(editedAt)}`}>edited</span>}
-      {meta.imported && <span title="Imported from a chat folder (another device or an export)">imported</span>}
-      {meta.unsent && <span title="The details of the chat say why">{unsentNotes[meta.unsent]}</span>}
+      {shown.map(([title, , word]) => word && <span title={title}>{word}</span>)}
       {own && waitsForTurn(message) && (
         <span
           title={`It is read ${lineLevels[messageLevel(message)].reaches === 'idle' ? 'after this work' : 'at the next step'}`}
@@ -107,26 +105,41 @@ function StillWriting({ authorId }: Pick<Line, 'authorId'>) {
   );
 }
 
-function marksOf(line: Line): [IconName, string][] {
-  const { via, ultra, call } = line.meta;
-  const level = messageLevel(line);
-  const marks: [IconName, string][] = [];
-  // What is said in a call is silent anyway.
-  if (level !== 'normal' && !(line.silent && call))
-    marks.push([lineLevels[level].chosen.mark, lineLevels[level].label]);
-  if (ultra) marks.push(['lightning', 'Ultra suggested']);
-  const way = via && wayMarks[via]?.(line);
-  if (way) marks.push(way);
-  return marks;
-}
+/** An icon before the time, or a word behind it. */
+type Sign = [title: string, icon: IconName | '', word?: string, tone?: string];
 
-const wayMarks: Record<keyof typeof lineWays, (line: Line) => [IconName, string] | false> = {
-  script: () => ['terminal-window', 'Sent by a script'],
-  schedule: () => ['clock', 'Scheduled'],
+const none: Sign = ['', ''];
+
+const signs: Record<'level' | 'edited' | MetaWith<{ page: 'foot' }>, (line: Line) => Sign | false | undefined> = {
+  level(line) {
+    const level = messageLevel(line);
+    // What is said in a call is silent anyway.
+    const isChosen = level !== 'normal' && !(line.silent && line.meta.call);
+    if (!isChosen) return false;
+    const { label, chosen } = lineLevels[level];
+    return [label, chosen.mark, '', chosen.markTone];
+  },
+  ultra: ({ meta }) => meta.ultra && ['Ultra suggested', 'lightning'],
+  via: (line) => line.meta.via && waySigns[line.meta.via]?.(line),
+  plannedAt: ({ createdAt, meta: { plannedAt = createdAt } }) =>
+    isLate(plannedAt, createdAt) && [
+      `Scheduled for ${fullTime(plannedAt)}`,
+      '',
+      `meant for ${pastTime(plannedAt, createdAt)}`,
+    ],
+  edited: ({ editedAt }) => editedAt !== undefined && [`Edited ${fullTime(editedAt)}`, '', 'edited'],
+  imported: ({ meta }) =>
+    meta.imported && ['Imported from a chat folder (another device or an export)', '', 'imported'],
+  unsent: ({ meta: { unsent } }) => unsent && ['The details of the chat say why', '', unsentNotes[unsent]],
+};
+
+const waySigns: Record<keyof typeof lineWays, (line: Line) => Sign | false> = {
+  script: () => ['Sent by a script', 'terminal-window'],
+  schedule: () => ['Scheduled', 'clock'],
   voice: ({ meta: { call } }) =>
-    call ? ['phone', ['Said in the call', call.name].filter(Boolean).join(' · ')] : ['microphone', 'Voice'],
+    call ? [['Said in the call', call.name].filter(Boolean).join(' · '), 'phone'] : ['Voice', 'microphone'],
   bridge: ({ authorKind, meta }) =>
-    authorKind === 'human' && ['chat-circle', `Sent from ${bridgeName(meta.bridge?.kind)}`],
+    authorKind === 'human' && [`Sent from ${bridgeName(meta.bridge?.kind)}`, 'chat-circle'],
   phone: () => false,
 };
 

@@ -1,8 +1,8 @@
 import { signal } from '@preact/signals';
+import type { FunctionComponent } from 'preact';
 import { useState } from 'preact/hooks';
-import { messageLevel } from '../../../../../../common/chats/line-levels.ts';
 import { humanId } from '../../../../../../common/ids.ts';
-import type { Attachment } from '../../../../../../common/records/message.ts';
+import type { Attachment, MessageKind } from '../../../../../../common/records/message.ts';
 import { classes } from '../../../../controls/classes.ts';
 import { Icon } from '../../../../controls/icon.tsx';
 import { lazyView } from '../../../../controls/lazy.tsx';
@@ -31,15 +31,23 @@ const LazyKeysBar = lazyView(async () => (await import('./tools/hidden-keys-bar.
 const LazyFailureLine = lazyView(async () => (await import('./failure-line.tsx')).FailureLine);
 const LazyStandingLine = lazyView(async () => (await import('../status/standing-line.tsx')).StandingLine);
 
+type View = FunctionComponent<{ message: Line }>;
+
+/** Of those that aren't shown as somebody's words. */
+const views: Record<Exclude<MessageKind, 'text' | 'answer'>, View> = {
+  status: LazyStandingLine,
+  task: ({ message: { taskId, body } }) =>
+    taskId ? <LazyTaskChip card id={taskId} text={body} /> : linePreview(body, 160),
+};
+
 export const MessageRow = memo(function MessageRow(facts: RowFacts) {
   const { message } = facts;
-  const { id, kind, taskId, body } = message;
   if (isSending(message)) return <PendingLine message={message} />;
-  if (kind !== 'status' && kind !== 'task') return <WrittenLine {...facts} />;
+  const View = (views as Partial<Record<MessageKind, View>>)[message.kind];
+  if (!View) return <WrittenLine {...facts} />;
   return (
-    <div data-message-id={id} tabIndex={-1}>
-      {kind === 'status' && <LazyStandingLine message={message} />}
-      {kind === 'task' && (taskId ? <LazyTaskChip card id={taskId} text={body} /> : linePreview(body, 160))}
+    <div data-message-id={message.id} tabIndex={-1}>
+      <View message={message} />
     </div>
   );
 });
@@ -72,7 +80,7 @@ function WrittenLine(facts: RowFacts) {
   return (
     <article
       ref={menu.row}
-      class={classes(rowClass(message), messageLevel(message) === 'important' && 'important')}
+      class={rowClass(message)}
       data-message-id={id}
       tabIndex={-1}
       aria-busy={state === 'streaming'}

@@ -4,6 +4,7 @@ import { Button } from '../../../../../controls/button.tsx';
 import { pastedWords } from '../../../../../controls/hooks/pasted-words.ts';
 import { useAutosize } from '../../../../../controls/hooks/use-autosize.ts';
 import { useBusyAction } from '../../../../../controls/hooks/use-busy-action.ts';
+import { overtakenText } from '../../../../../controls/hooks/use-typed-text.ts';
 import type { Line } from '../../../../../data/lines/line.ts';
 import { editDraftKey, readWidgetDraft, writeWidgetDraft } from '../../../../../data/storage/widget-drafts.ts';
 import { coarsePointer } from '../../../../../foundation/layout.ts';
@@ -18,6 +19,8 @@ export function MessageEditor({ message, onDone }: { message: Line; onDone(): vo
   const pastedKey = `${key}.pasted`;
   // Until the person types, it follows the line, which they may have edited on another device.
   const [typed, setTyped] = useState(() => asText(readWidgetDraft(key)) || undefined);
+  const baseKey = `${key}.base`;
+  const [base, setBase] = useState(() => (typed && asText(readWidgetDraft(baseKey))) || undefined);
   const text = typed ?? message.body;
   const pasted = useRef(pastedIn(text, readWidgetDraft(pastedKey)).map(({ start, end }) => text.slice(start, end)));
   const [saving, run] = useBusyAction();
@@ -30,14 +33,19 @@ export function MessageEditor({ message, onDone }: { message: Line; onDone(): vo
     field.current?.setSelectionRange(text.length, text.length);
   }, []);
 
-  function type(typed: string): void {
-    setTyped(typed);
-    writeWidgetDraft(key, typed);
-    writeWidgetDraft(pastedKey, pasted.current.length > 0 ? pastedIn(typed, pasted.current) : undefined);
+  function type(next: string): void {
+    if (typed === undefined) {
+      setBase(message.body);
+      writeWidgetDraft(baseKey, message.body);
+    }
+    setTyped(next);
+    writeWidgetDraft(key, next);
+    writeWidgetDraft(pastedKey, pasted.current.length > 0 ? pastedIn(next, pasted.current) : undefined);
   }
 
   function close(): void {
     writeWidgetDraft(key, undefined);
+    writeWidgetDraft(baseKey, undefined);
     writeWidgetDraft(pastedKey, undefined);
     onDone();
   }
@@ -69,6 +77,11 @@ export function MessageEditor({ message, onDone }: { message: Line; onDone(): vo
         {...pastedWords((words) => pasted.current.push(words))}
         onKeyDown={onKeyDown}
       />
+      {base !== undefined && base !== message.body && !saving && (
+        <small role="status" class="toned tone-warn">
+          {overtakenText}
+        </small>
+      )}
       {problem && (
         <small role="alert" class="toned tone-error">
           {problem}

@@ -1,8 +1,8 @@
-import { splitWords } from '../../../../common/text/fold-text.ts';
+import { splitWords } from './fold-text.ts';
 
 const sharedPart = 0.7;
 
-/** Whether a transcript only repeats what was said just before: the microphone hears the app too. */
+/** Whether a transcript only repeats what was said just before: a microphone hears the app, too, and another device the person. */
 export function isEcho(transcript: string, recentLines: readonly string[]): boolean {
   const keys = keysOf(wordsOf(transcript));
   const heard = new Set(recentLines.map(wordsOf).flatMap((words) => [...words, ...keysOf(words)]));
