@@ -54,6 +54,9 @@ interface AskFrameProps {
   onAnswered?(summary: string): void;
 }
 
+/** Drafts that became an answer on this page: its other views hear of that before the answer's own call ends. */
+const sentHere = new Set<string>();
+
 /** Holds the widget of an ask and sends its answer. Then the question stays, with the answer below it. */
 export function AskFrame({
   block,
@@ -90,7 +93,7 @@ export function AskFrame({
 
   const latestTyped = useLatest(typed);
   function handBack(): void {
-    if (!latestTyped.current || answeredHere.current || !isAnswered(target)) return;
+    if (!latestTyped.current || sentHere.has(latestDraftKey.current) || !isAnswered(target)) return;
     void import('./hand-back.ts').then((code) => code.handBack(latestDraftKey.current));
     setTyped(undefined);
   }
@@ -99,7 +102,14 @@ export function AskFrame({
 
   async function send(answer: JsonObject): Promise<true> {
     const to = await finalTarget();
-    await sendAnswer(to, answer, block, readWidgetDraft(`${latestDraftKey.current}.pasted`) === true);
+    const draftKey = latestDraftKey.current;
+    sentHere.add(draftKey);
+    try {
+      await sendAnswer(to, answer, block, readWidgetDraft(`${draftKey}.pasted`) === true);
+    } catch (error) {
+      sentHere.delete(draftKey);
+      throw error;
+    }
     const words = answerSummary(block, answer);
     clearWidgetDrafts(latestDraftKey.current);
     setTyped(undefined);
@@ -158,7 +168,10 @@ export function AskFrame({
           <AskWidget
             block={block}
             draftKey={draftKey}
-            noteTyped={setTyped}
+            noteTyped={(is) => {
+              if (is) sentHere.delete(draftKey);
+              setTyped(is);
+            }}
             busy={busy}
             authorId={authorId}
             submit={async (answer) => (await run(() => send(answer), "Couldn't send the answer")) ?? false}

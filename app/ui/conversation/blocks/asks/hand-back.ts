@@ -1,4 +1,5 @@
 import { asObject } from '../../../../../common/json.ts';
+import { brief } from '../../../../../common/text/cut-text.ts';
 import { copyText } from '../../../controls/copy-text.ts';
 import { showToast } from '../../../controls/notices/toasts.ts';
 import { readWidgetDraft } from '../../../data/storage/widget-drafts.ts';
@@ -12,7 +13,7 @@ export function handBack(draftKey: string): void {
   showToast(
     {
       title: 'Answered elsewhere, while you were writing',
-      body: words,
+      body: brief(words, 200),
       action: { label: 'Copy', run: () => copyText(words) },
       tag: draftKey,
       overList: true,

@@ -25,6 +25,7 @@ import { DeviceRow } from './device-row.tsx';
 import { isStale, lastUse } from './device-texts.ts';
 
 const orderOfKinds = { pc: 0, phone: 1, browser: 1 };
+const mostNamed = 6;
 const keptVersion = 1;
 const maxDevices = 200;
 
@@ -93,7 +94,7 @@ function RemoveStaleButton({ devices }: { devices: readonly DeviceView[] }) {
   async function remove(): Promise<void> {
     const names = stale.map((device) => `${device.name} (last used ${relativeTime(lastUse(device, onThisPc) ?? 0)})`);
     const title = `Remove ${stale.length === 1 ? '1 device' : `${stale.length} devices`} not seen${onThisPc} for 30 days?`;
-    const left = `${firstListed(names)}. They leave the company on every device; joining again needs a code on each.`;
+    const left = `${firstListed(names, mostNamed)}. They leave the company on every device; joining again needs a code on each.`;
     const elsewhere = onThisPc && 'Your other PCs may have seen them since.';
     const body = presentTexts([elsewhere, left, ...(await lossWith(stale))]).join(' ');
     if (!(await confirmDialog({ title, body, confirmLabel: 'Remove', danger: true }))) return;
