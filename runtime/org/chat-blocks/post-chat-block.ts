@@ -16,7 +16,7 @@ interface Writer {
   target: ChatTarget;
 }
 
-interface BlockPost extends Writer, Omit<ChatBlock, 'to' | 'files'> {
+interface BlockPost extends Writer, Omit<ChatBlock, 'to' | 'files' | 'unread'> {
   attachments: Attachment[];
   clientId?: string;
   read?: ReadSoFar;

@@ -49,8 +49,8 @@ export function newPersonOf(form: PersonFormValue): NewPerson {
 type NewPerson = NonNullable<ParamsOf<'remote.decide'>['newPerson']>;
 
 /** What people write of somebody, field by field. */
-export function eachText<Value>(valueOf: (text: PersonText) => Value): Record<PersonText, Value> {
-  return Object.fromEntries(personTexts.map(({ name }) => [name, valueOf(name)])) as Record<PersonText, Value>;
+export function eachText<Value>(valueFor: (text: PersonText) => Value): Record<PersonText, Value> {
+  return Object.fromEntries(personTexts.map(({ name }) => [name, valueFor(name)])) as Record<PersonText, Value>;
 }
 
 const roleOptions = [
