@@ -122,7 +122,9 @@ export async function closeTask(task: Task, status: 'done' | 'dropped'): Promise
 }
 
 export async function deleteTask({ id, kind, title }: Task): Promise<void> {
-  const body = `“${title}” ${kind === 'quest' ? 'and its parts are' : 'is'} removed.`;
+  const gone =
+    kind === 'quest' ? 'and its parts are removed, with all their messages' : 'is removed, with its messages';
+  const body = `“${title}” ${gone}.`;
   if (!(await confirmDialog({ title: 'Delete this task?', body, confirmLabel: 'Delete', danger: true }))) return;
   await takeAway(id, () => rpc.call('tasks.delete', { id }), 'Could not delete');
 }

@@ -63,7 +63,10 @@ test('who sends a to-do to the team reads which one went, and that its owner is 
     toastList.value = [];
   });
   vi.spyOn(rpc, 'call').mockResolvedValue(given);
-  const items = taskMenu(todo).flatMap((section) => section.items);
+  const offered = () => taskMenu(todo).flatMap((section) => section.items);
+  expect(offered().map(({ label }) => label)).not.toContain('Send to team');
+  agentList.value = [{ id: 'ben', name: 'Ben' }] as Agent[];
+  const items = offered();
   await items.find(({ label }) => label === 'Send to team')?.onSelect();
   expect(toastList.value.at(-1)).toMatchObject({ title: 'Given on – Tamsel picks its owner', body: 'Pack' });
 });
