@@ -7,9 +7,3 @@ export function presentTexts(candidates: (string | false | undefined)[]): string
 export function listText(texts: readonly string[], last: 'and' | 'or' = 'and'): string {
   return presentTexts([texts.slice(0, -1).join(', '), texts.at(-1)]).join(` ${last} `);
 }
-
-/** "a.md, b.md and 3 more" */
-export function firstListed(texts: readonly string[], max = 8): string {
-  const more = texts.length - max;
-  return listText(more > 0 ? [...texts.slice(0, max), `${more} more`] : texts);
-}

@@ -1,6 +1,6 @@
 import type { Schedule, ShownSchedule } from '../../../../common/records/schedule.ts';
 import { lastInstant } from '../../../../common/schedules/schedule-spec.ts';
-import { firstListed } from '../../../../common/text/present-texts.ts';
+import { firstListed } from '../../../../common/text/first-listed.ts';
 
 const nextShown = 3;
 

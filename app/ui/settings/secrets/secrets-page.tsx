@@ -12,7 +12,8 @@ import {
 } from '../../../../common/records/secret.ts';
 import { isTamselsOwn, type SecretUse, secretUses } from '../../../../common/secrets/secret-uses.ts';
 import { capitalized, countOf, firstLine } from '../../../../common/text/cut-text.ts';
-import { firstListed, listText, presentTexts } from '../../../../common/text/present-texts.ts';
+import { firstListed } from '../../../../common/text/first-listed.ts';
+import { listText, presentTexts } from '../../../../common/text/present-texts.ts';
 import { dayMonth } from '../../../../common/time/format-time.ts';
 import { Button } from '../../controls/button.tsx';
 import { Callout } from '../../controls/callout.tsx';

@@ -2,7 +2,7 @@ import { signal } from '@preact/signals';
 import { useState } from 'preact/hooks';
 import type { FilesCopied, FilesMade } from '../../../../../common/records/device.ts';
 import { countOf } from '../../../../../common/text/cut-text.ts';
-import { firstListed } from '../../../../../common/text/present-texts.ts';
+import { firstListed } from '../../../../../common/text/first-listed.ts';
 import { secondMs } from '../../../../../common/time/durations.ts';
 import { waitAtMost } from '../../../../../common/time/wait-at-most.ts';
 import { Button } from '../../../controls/button.tsx';

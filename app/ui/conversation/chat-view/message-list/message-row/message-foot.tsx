@@ -84,7 +84,7 @@ function waitsForTurn({ conversationId, createdAt, seq }: Line): boolean {
   const readers = runsInChat(conversationId).filter(({ startedAt }) => startedAt < createdAt);
   return readers.some(
     ({ agentId, heard }) =>
-      !(Number(heard?.[conversationId]) >= seq) &&
+      (heard?.[conversationId] ?? 0) < seq &&
       chat?.members.some(({ memberId, readSeq }) => memberId === agentId && readSeq < seq) &&
       !linesOf(conversationId).some((line) => line.authorId === agentId && begunOf(line) > createdAt),
   );
