@@ -33,8 +33,8 @@ export const mailboxFields = {
   address: { set: 'added', inSkill: true, isBrake: false },
   password: { set: 'later', inSkill: true, isBrake: false },
   user: { set: 'file', inSkill: false, isBrake: false },
-  imap: { set: 'added', inSkill: true, isBrake: false },
-  smtp: { set: 'added', inSkill: true, isBrake: false },
+  imap: { set: 'later', inSkill: true, isBrake: false },
+  smtp: { set: 'later', inSkill: true, isBrake: false },
   contactStopFile: { set: 'file', inSkill: true, isBrake: true },
   agent: { set: 'later', inSkill: true, isBrake: false },
 } as const satisfies Record<keyof MailboxSettings, MailboxField>;

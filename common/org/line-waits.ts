@@ -27,6 +27,8 @@ interface LineWait {
  */
 const lineWaits = {
   elsewhere: { why: ({ name }) => `Busy with ${name}`, end: 'answers as soon as it can' },
+  /** It has the line already. */
+  heard: { why: ({ name }) => `Has read it, busy with ${name}`, end: 'answers as soon as it can' },
   crowded: { why: ({ count }) => `Waits: ${count} agents are at work`, end: 'answers when one is done' },
   /** The agent works on another of the person's PCs, which is off, asleep or cut off. */
   pcAway: {
@@ -56,7 +58,7 @@ const lineWaits = {
 export type WaitCause = keyof typeof lineWaits;
 
 /** Of these the runtime alone knows; the page sees the others itself. */
-export type HeldCause = Exclude<WaitCause, 'elsewhere' | 'pcAway' | 'companyAway'>;
+export type HeldCause = Exclude<WaitCause, 'elsewhere' | 'heard' | 'pcAway' | 'companyAway'>;
 
 export function waitReason(cause: WaitCause, facts: WaitFacts = {}): string {
   return lineWaits[cause].why(facts);

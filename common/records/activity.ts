@@ -11,6 +11,8 @@ export interface LiveActivity {
   conversationId?: string;
   /** The chats it works in. */
   chats?: string[];
+  /** By chat, the last line that it has taken in on its way. */
+  heard?: Record<string, number>;
   taskId?: string;
   origin?: Origin;
   /** What it is doing, in a few words. */

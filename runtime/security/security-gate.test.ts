@@ -178,11 +178,15 @@ test('a declined and a closed step leave a line in the chat, and no stored secre
   const declined = ask({ summary: 'Run hunter2-hunter2' });
   expect(answer('decline')).toMatchObject({ status: 'dropped', title: 'Ben asks: Run secret://sec_key' });
   expect(await declined).toMatchObject({ ok: false, text: expect.stringContaining('Dana declined "Run secret://') });
+  const letter = ask({ capability: 'message', summary: 'Post: Send', wish: 'write to Tom', fingerprint: 'letter' });
+  answer('decline');
+  expect(await letter).toMatchObject({ text: expect.stringContaining('declined my request to write to Tom') });
   expect(await ask({ capability: 'money', summary: 'Pay' })).toMatchObject({
     text: expect.stringMatching(/Spending money is closed .* Trust AI mode does not close it\..* Nothing of this step/),
   });
   expect(lines()).toEqual([
     'Blocked: Ben – "Run secret://sec_key" did not run (Dana declined it).',
+    'Blocked: Ben – "write to Tom" did not run (Dana declined it).',
     expect.stringMatching(/^Blocked: Ben – "Pay" did not run \(Spending money is closed on .* in Secure mode\)\.$/),
   ]);
 });

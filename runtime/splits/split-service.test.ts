@@ -142,6 +142,14 @@ test('an agent that stops its own parts still hears of them; whoever else does e
   expect((await next()).text).toMatch(/### #1 Hotels – stopped – Stopped by its agent\./);
 });
 
+test('an agent reads that a person has stopped one of its parts', async () => {
+  const { services, origin, split, next } = await benSplits();
+  split(['Hotels']);
+  await origin.end('They are on it.');
+  await services.turns.cancelRun((await next()).runId, ownersStop);
+  expect((await next()).text).toContain('### #1 Hotels – stopped – Stopped by a person, for good.');
+});
+
 test('what was split in one chat comes back there, whatever else the agent hears first', async () => {
   const { ben, room, origin, split, states, next, answers, chat, say } = await benSplits();
   const group = split(['Hotels']);

@@ -247,7 +247,10 @@ test('a steered line counts once the engine confirms it, and that of another cha
   await settled();
   for (const chatId of [own, answered, other]) say(chatId, `Seen in ${chatId}`);
   await settled();
+  const heard = () => services.turns.activity()[0]?.heard;
+  expect(heard()).toBeUndefined();
   for (const { taken } of steered) taken?.();
+  expect(heard()).toEqual({ [own]: 2, [answered]: 1, [other]: 2 });
   say(own, 'Never seen');
   const missed = vi.fn();
   expect(await services.turns.tell(ben, turn.runId, 'A note', missed)).toBe('taken');
@@ -282,7 +285,7 @@ test('an answer behind the notice of a declined step is not read to its own auth
   const chatId = chat([ben]);
   say(chatId, 'How much disk is free?');
   const turn = await next();
-  postBlockedLine(services, { agentId: ben, chatId, summary: 'Run df -h' }, 'Dana declined it');
+  postBlockedLine(services, { agentId: ben, capability: 'commands', chatId, summary: 'Run df -h' }, 'Dana declined it');
   await turn.end('I cannot say.');
   say(chatId, 'Never mind');
   expect((await next()).text.replace(/\[.*?\] /g, '')).toBe('Never mind');

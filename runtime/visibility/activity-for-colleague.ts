@@ -23,6 +23,7 @@ const workTells = {
   startedAt: always,
   conversationId: inForm,
   chats: inForm,
+  heard: inForm,
   taskId: whenTheirs,
   origin: whenTheirs,
   note: { behind: 'all', other: 'form' },
@@ -66,6 +67,7 @@ export function activityForColleague(
     const todo = waitsOn ? tasks.repo.get(waitsOn) : undefined;
     const forms = {
       chats,
+      heard: entry.heard && Object.fromEntries(Object.entries(entry.heard).filter(([chatId]) => seesChat(chatId))),
       conversationId: chats.find((chatId) => chatId === conversationId),
       waitsFor: waitsOn && idForColleague(personId, todo ? assigneeOf(todo) : humanId),
     };

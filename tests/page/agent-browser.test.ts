@@ -51,6 +51,27 @@ test.each(screens)('$name: the person finds an agent in its browser, uses it and
   expect(await seriousProblems(page)).toEqual([]);
 });
 
+test('whoever closes the tab of a browser that they took over is reminded that they have it', async () => {
+  const sites = await webSites(() => form);
+  const { runtime, agentId, page } = await openChatWithBrowser();
+  const { name } = (await runtime.call('agents.list')).find(({ id }) => id === agentId)!;
+  const button = (label: string | RegExp) => page.getByRole('button', { name: label, exact: true });
+  await runtime.call('browser.takeover', { agentId, on: true, url: sites.at('1', '/') });
+  await runtime.call('browser.takeover', { agentId, on: false });
+  await button('Side pane').click();
+  await button('Agents').click();
+  await button(new RegExp(`^${name}`))
+    .last()
+    .click();
+  await button('Take over').click();
+  await button('Hand back').waitFor();
+  await button(`Close ${name}'s browser`).click();
+  await page.getByText(`You still have ${name}'s browser`).waitFor();
+  await button('Hand back').click();
+  const holder = async () => (await runtime.call('browser.navigate', { agentId, action: 'reload' })).takeover;
+  await expect.poll(holder).toBeUndefined();
+});
+
 test('whoever writes a message goes on writing it when somebody else takes over the browser beside it', async () => {
   const sites = await webSites(() => form);
   const { runtime, agentId, page, chat } = await openChatWithBrowser();

@@ -100,6 +100,24 @@ test('new mail wakes nobody until the person says who looks after it', async () 
   expect(JSON.parse(readFileSync(file, 'utf8')).mailboxes.Studio).toEqual({ ...entry, agent: agentId });
 });
 
+test('a mailbox whose servers are not found gets them in its row', async () => {
+  const { runtime, page, open, button } = await openAgentPages();
+  const { server } = await fakeImap();
+  const { id } = await runtime.call('secrets.save', { label: 'My mail', kind: 'password', value: 'wombat' });
+  const entry = { address: 'anna@studio.example', password: `secret://${id}`, agent: false };
+  writeFileSync(join(runtime.data, 'connectors', 'mail.json'), JSON.stringify({ mailboxes: { Studio: entry } }));
+  await open('/settings/apps');
+  await page.getByText('enter the IMAP and SMTP servers yourself').waitFor();
+  await button('More for Studio').click();
+  await page.getByRole('menuitem', { name: 'Mail servers' }).click();
+  for (const kind of ['IMAP', 'SMTP']) {
+    await page.getByLabel(`${kind} server (optional)`).fill(server.host);
+    await page.getByLabel(`${kind} port`).fill(`${server.port}`);
+  }
+  await page.getByRole('dialog').getByRole('button', { name: 'Connect' }).click();
+  await page.getByText(/^\d+ tools$/).waitFor();
+});
+
 test('a wrong mail password is corrected in its row, in the same secret', async () => {
   const { runtime, page, open, button } = await openAgentPages();
   const { server } = await fakeImap({ on: (line) => (/^LOGIN.*wombat/.test(line) ? '% NO Wrong' : undefined) });

@@ -88,6 +88,24 @@ test('an answer that is begun in the chat goes on under "Needs you", and back', 
   expect(await page.getByLabel('Seats').inputValue()).toBe('40');
 });
 
+test.each(['chat', 'to-do'])(
+  'who writes an answer in the %s gets it back when another device is first',
+  async (place) => {
+    const { page, runtime, chatId, agentWrites } = await openScriptedChat();
+    await agentWrites(uiFences({ type: 'form', title: 'Book a hall', fields: [{ label: 'Town' }], todo: true }));
+    const other = await openPage(runtime, { route: `/chat/${chatId}`, profile: await newProfile() });
+    if (place === 'to-do') {
+      const [todo] = await runtime.call('tasks.list', { search: 'Book a hall' });
+      await page.evaluate((id) => location.assign(`#/tasks/${id}`), todo!.id);
+    }
+    await page.getByLabel('Town').fill('Ulm, by the river');
+    await other.getByLabel('Town').fill('Bonn');
+    await other.getByRole('button', { name: 'Send' }).first().click();
+    await page.getByText(/^Answered elsewhere, while you were writing.*Ulm, by the river/).waitFor();
+    expect(await other.getByText('Answered elsewhere').count()).toBe(0);
+  },
+);
+
 test('what is finished stays the same element, with its focus, while the answer streams and ends', async () => {
   const { page, chat, model, say, answers } = await openScriptedChat();
   const [more, end] = [gate(), gate()];

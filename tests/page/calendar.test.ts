@@ -60,6 +60,9 @@ test.each([mouse, finger, keys])(
     await field('Calendar link').fill(`${server}/club.ics`);
     await add(/^Add calendar by link/);
     await row('Club').getByText('Synced just now').waitFor();
+    await field('Server (optional)').fill('http://cloud.example.com');
+    await page.getByText('Give the server address as https://').waitFor();
+    await field('Server (optional)').fill('');
     await field('CalDAV address').fill('anna@icloud.com');
     for (const typed of ['wrong', password]) {
       await field('App password').fill(typed);

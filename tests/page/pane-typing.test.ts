@@ -45,6 +45,10 @@ test("typed text outlasts an agent's change, a closed tab, a move to the chat's 
 
   write('a.txt', 'four');
   await button('Reload').click();
+  await button('Cancel').click();
+  expect(await editor.inputValue()).toBe('typed later');
+  await button('Reload').click();
+  await button('Discard').click();
   await expect.poll(() => editor.inputValue()).toBe('four');
 });
 

@@ -84,16 +84,17 @@ test('what arrives after "None" does not go with the next deletion', async () =>
   await expect.poll(labels).toEqual(['Late']);
 });
 
-test('a deletion first says what works with the secrets', async () => {
+test('a deletion first names the secrets, and what works with them', async () => {
   const { runtime, page } = await openSecrets();
   await runtime.call('secrets.save', { id: 'key', label: 'Key', kind: 'token', value: 'first-hush-value' });
+  await runtime.call('secrets.save', { label: 'Cellar door', kind: 'password', value: 'second-hush-value' });
   await button(page, 'Edit Key').waitFor();
   const entry = { url: 'http://127.0.0.1:9/', headers: { Authorization: 'Bearer secret://key' } };
   await runtime.call('apps.add', { entries: [{ name: 'Tasks', entry }] });
   await page.getByText('Used by a connected app').waitFor();
   await button(page, 'All').click();
   await button(page, 'Delete').click();
-  await page.getByText('In use: Key (by a connected app)').waitFor();
+  await page.getByText(/^Cellar door and Key\. .*In use: Key \(by a connected app\)/).waitFor();
 });
 
 test.each(screens.filter(({ screen }) => screen.colorScheme === 'dark'))(

@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, onTestFinished, test } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { Agent } from '../../../common/records/agent.ts';
 import type { ChatSummary } from '../../../common/records/conversation.ts';
 import type { SessionInfo } from '../../../common/records/session-info.ts';
@@ -6,6 +6,7 @@ import type { Task } from '../../../common/records/task.ts';
 import { answerAsk, askRequest } from '../controls/layers/ask.ts';
 import { chatMenu } from '../conversation/chat-menu/chat-menu.ts';
 import { messageMenu } from '../conversation/chat-view/message-list/message-row/tools/message-menu.ts';
+import { rpc } from '../foundation/link/rpc.ts';
 import { session } from '../foundation/link/session.ts';
 import { taskMenu } from '../tasks/actions/task-menu.ts';
 import { agentMenu } from '../team/menus/agent-menu.ts';
@@ -58,13 +59,18 @@ test('what is taken away from a list is named in the question before', async () 
 });
 
 test.each([
-  [[{ id: 'boss', name: 'Vera', mode: 'manager' }], 'Vera takes over its open tasks.'],
-  [[], 'Its open tasks wait for you.'],
+  [
+    [{ id: 'boss', name: 'Vera', mode: 'manager' }],
+    'Vera takes over its open tasks. New mail in Orders then wakes another of your agents (Settings › Apps).',
+  ],
+  [[], 'Its open tasks wait for you. New mail in Orders then wakes nobody (Settings › Apps).'],
 ])('whoever archives an agent reads what becomes of its work: %j', async (others, text) => {
   const mara = { ...own, id: 'mara', name: 'Mara', status: 'idle', managerId: 'boss' } as unknown as Agent;
+  vi.spyOn(rpc, 'call').mockResolvedValue([{ name: 'Orders', newMailWakes: 'mara' }, { name: 'Shop' }]);
   agentList.value = [mara, ...(others as Agent[])];
   putTask(task as unknown as Parameters<typeof putTask>[0]);
   onTestFinished(() => {
+    vi.restoreAllMocks();
     agentList.value = [];
     removeTask(task.id);
   });

@@ -58,6 +58,17 @@ test('an agent goes on where it worked last in this chat', async () => {
   expect((await call('browser.open', { url: 'shop.test', where: 'chat' })).text).toMatch(/^Tab web-1/);
 });
 
+test('people read what an agent presses by its name, also where it has only looked for that', async () => {
+  const { services, mara } = await companyWithWindow(({ action }) =>
+    action === 'find' ? { text: '- button "Order now" [ref=s7]' } : {},
+  );
+  const shown: string[] = [];
+  const call = toolsOf(services, mara, { status: (text) => void shown.push(text) });
+  await call('browser.find', { query: 'Order', where: 'global' });
+  await call('browser.act', { action: 'click', ref: 's7' });
+  expect(shown).toContain('click button "Order now" on shop.test');
+});
+
 test('the window hears which texts of a page hold a secret of the vault, and covers them in a picture', async () => {
   const texts = ['Welcome', 'Your password is correct-horse-7'];
   const image = { mime: 'image/jpeg' as const, data: '', width: 1, height: 1 };

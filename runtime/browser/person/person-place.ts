@@ -65,8 +65,11 @@ export class PersonPlace implements BrowserPlace {
     return { ...this.#facts(answer), text: answer.text ?? told``, closedField: answer.closedField };
   }
 
-  find(query: string, tab?: string) {
-    return this.#part({ ...this.#in(tab), action: 'find', query });
+  async find(query: string, tab?: string) {
+    const page = await this.#part({ ...this.#in(tab), action: 'find', query });
+    // A question names by it what the agent is going to press.
+    this.memory.noteSeen(this.context, { ...page, where: this.where }, page.text, true);
+    return page;
   }
 
   console({ pattern, errorsOnly, limit = 50 }: LogWish, tab?: string) {

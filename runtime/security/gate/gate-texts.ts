@@ -39,7 +39,12 @@ export function declinedText(names: Names, request: SecurityRequest): string {
   const rest = request.series
     ? ` The same goes for ${seriesText(request) || 'others of this kind'}: I do not try it.`
     : '';
-  return `${blockedLead} ${person} declined "${request.summary}".${wroteText(names, request)}${rest} ${notDone()} ${goOn}`;
+  return `${blockedLead} ${person} declined ${wishOf(request) ?? `"${request.summary}"`}.${wroteText(names, request)}${rest} ${notDone()} ${goOn}`;
+}
+
+/** An agent may wait for two steps of one kind, as for two appointments to cancel. */
+function wishOf({ capability, wish }: SecurityRequest): string | undefined {
+  return wish && capability !== 'commands' ? `my request to ${wish}` : undefined;
 }
 
 /** What they wrote with their answer. */
@@ -110,7 +115,7 @@ export function earlierYesNote({ person }: Names, clicked: readonly string[]): s
 export function answerWakeNote(names: Names, request: SecurityRequest, choice: YesChoice | 'decline'): string {
   if (choice === 'decline') return declinedText(names, request);
   const { isForShown, often } = extentOf(choice);
-  return `${names.person} answered my request "${request.summary}": ${choiceLabel(request, choice)}. The same step goes through now${isForShown ? ` – ${often}` : ''}.${wroteText(names, request)}`;
+  return `${names.person} answered ${wishOf(request) ?? `my request "${request.summary}"`}: ${choiceLabel(request, choice)}. The same step goes through now${isForShown ? ` – ${often}` : ''}.${wroteText(names, request)}`;
 }
 
 export function settingsWakeNote({ person }: Names, requests: SecurityRequest[], byTrust: boolean): string {

@@ -1,4 +1,5 @@
 import { isExternalId } from '../../../common/chats/external-ids.ts';
+import { humanId } from '../../../common/ids.ts';
 import { securityOrigin } from '../../../common/records/is-request.ts';
 import { extentOf, requestStep, seriesText, type YesChoice } from '../../../common/records/security-request.ts';
 import { brief } from '../../../common/text/cut-text.ts';
@@ -15,12 +16,13 @@ const maxSummary = 200;
 /** The person sees in the chat that a step did not run, whatever the agent goes on to say. */
 export function postBlockedLine(
   services: Pick<Services, 'log' | 'security' | 'agents' | 'chats'>,
-  step: Pick<GateRequest, 'agentId' | 'agentName' | 'summary' | 'chatId'>,
+  step: Pick<GateRequest, 'agentId' | 'agentName' | 'capability' | 'summary' | 'wish' | 'chatId'>,
   reason: string,
 ): void {
   const { agentId, chatId } = step;
   if (!chatId) return;
-  const summary = brief(services.security.redact(step.summary), maxSummary);
+  const told = ownWish(services, step, chatId) ?? step.summary;
+  const summary = brief(services.security.redact(told), maxSummary);
   const text = `Blocked: ${agentName(services, step)} – "${summary}" did not run (${reason}).`;
   const post = () => services.chats.status(chatId, { type: 'note', text, details: { blocked: true, agentId } });
   guarded(services.log, 'blocked line not posted', post, { chatId });
@@ -36,9 +38,20 @@ export function postAllowedLine(
   if (!chatId) return;
   const { often, isForShown } = extentOf(choice);
   const more = isForShown && request.series ? `, and ${seriesText(request)} in this turn` : '';
-  const text = `Allowed: ${agentName(services, request)} – "${brief(requestStep(request), maxSummary)}" (${often}${more}).`;
+  const told = ownWish(services, request, chatId) ?? requestStep(request);
+  const text = `Allowed: ${agentName(services, request)} – "${brief(told, maxSummary)}" (${often}${more}).`;
   const post = () => services.chats.status(chatId, { type: 'note', text, details: { allowed: true, agentId } });
   guarded(services.log, 'allowed line not posted', post, { chatId });
+}
+
+/** Whom a step writes to, or what it cancels. Where others read along, it is told by its kind: that may be the owner's own. */
+function ownWish(
+  { chats }: Pick<Services, 'chats'>,
+  { capability, wish }: Pick<GateRequest, 'capability' | 'wish'>,
+  chatId: string,
+): string | undefined {
+  const isOwners = chats.members(chatId).every(({ kind, memberId }) => kind === 'agent' || memberId === humanId);
+  return isOwners && capability !== 'commands' ? wish : undefined;
 }
 
 /** For a request on which no step waits any more. */

@@ -29,7 +29,7 @@ import { isCheckIn } from '../check-ins/check-in-wake.ts';
 import { checkInBookkeeping } from '../check-ins/check-ins.ts';
 import { wordsOfTurn } from '../input/words-of.ts';
 import { scrubbedPreview } from '../journal/scrubbed-preview.ts';
-import { type Cut, whyEnded } from '../journal/why-ended.ts';
+import { type Cut, stopKinds, whyEnded } from '../journal/why-ended.ts';
 import { addRepairNotes, forgetRepairNotes } from '../repair-notes.ts';
 import { isRetryNote, type RunErrorKind, retryNote, runErrorKind } from '../retry-note.ts';
 import type { Attempt } from '../run/run-attempt.ts';
@@ -356,7 +356,9 @@ function partRunEnd(services: Services, { runId, cut, stopped }: Turn, result: A
     const error = 'It ended without last words or a note to its origin – nothing came back.';
     return { ...failed, retryable: true, error };
   }
-  if (stopped) return { runId, status: 'stopped' };
+  // Its agent would begin it anew, taking the stop for a mishap.
+  const byPerson = stopped && stopKinds[stopped.kind].isPersons && 'Stopped by a person, for good.';
+  if (stopped) return { runId, status: 'stopped', error: byPerson || undefined };
   if (cut === 'shutdown') return { ...failed, retryable: true, requeue: true, error: cutByShutdown };
   // Whatever is not known to have had no effect is not simply done again.
   const isKnown = services.runs.unknownCalls(runId).length === 0;

@@ -325,9 +325,13 @@ export class Steering {
     const handing = (taken: () => void) => {
       delivery.taken = taken;
     };
+    const arrived = () => {
+      settle();
+      turn.show({ heard: { ...turn.activity.heard, [chatId]: lastSeq } });
+    };
     const isHeard = own || placeOfWords(services, turn).to === chatId;
     const told = isHeard ? text : `${text}\n\n${elsewhereText(chatId)}`;
-    if (!(await this.send(told, { arrived: settle, handing }))) {
+    if (!(await this.send(told, { arrived, handing }))) {
       settle();
       handed(after);
       return false;

@@ -25,7 +25,7 @@ interface DialogProps {
   children: ComponentChildren;
 }
 
-const discardQuestion = {
+export const discardQuestion = {
   title: 'Discard what you wrote?',
   body: 'It is not saved yet.',
   confirmLabel: 'Discard',

@@ -10,7 +10,7 @@ import { activeMembers, chatPartner } from '../../data/chats/chat-members.ts';
 import { type Chat, chatsById } from '../../data/chats/chat-store.ts';
 import { chatTitle } from '../../data/chats/chat-title.ts';
 import { agentLine } from '../../data/company-pcs.ts';
-import { isOwnLine } from '../../data/lines/line.ts';
+import { isOwnLine, type Line } from '../../data/lines/line.ts';
 import { shownLines } from '../../data/lines/lines-store.ts';
 import { activeAgentsById, allAgentsById, authorName, mainRunOf, openWorkOf } from '../../data/organisation.ts';
 import { pcAway } from '../../data/pc-away.ts';
@@ -52,34 +52,39 @@ function taskSummary(taskId: string): string {
 /** Why the person's last line has no answer yet. In a group it names the agent that they have named. */
 function lineWait(chat: Chat): string | undefined {
   const isAlone = chatPartner(chat) !== undefined;
-  for (const agentId of awaitedAgents(chat, isAlone)) {
-    const text = agentWait(agentId);
+  const lines = shownLines(chat.id);
+  const at = lines.findLastIndex(isOwnLine);
+  const line = lines[at];
+  if (!line) return undefined;
+  for (const agentId of awaitedAgents(chat, lines.slice(at), isAlone)) {
+    const text = agentWait(agentId, line);
     if (text) return isAlone ? text : `${authorName(agentId)} · ${text}`;
   }
   return undefined;
 }
 
-function awaitedAgents(chat: Chat, isAlone: boolean): string[] {
-  const lines = shownLines(chat.id);
-  const at = lines.findLastIndex(isOwnLine);
-  const line = lines[at];
+/** Of the first line, by those who have said nothing since. */
+function awaitedAgents(chat: Chat, [line, ...since]: readonly Line[], isAlone: boolean): string[] {
   if (!line) return [];
   const hasSpoken = (id: string) =>
-    lines.slice(at).some(({ authorId, state }) => authorId === id && !(state === 'streaming' && pcAway(id)));
+    since.some(({ authorId, state }) => authorId === id && !(state === 'streaming' && pcAway(id)));
   return activeMembers(chat)
     .filter(({ kind, memberId, readSeq }) => kind === 'agent' && readSeq < line.seq && !hasSpoken(memberId))
     .map(({ memberId }) => memberId)
     .filter((id) => isAlone || line.mentions.includes(id));
 }
 
-function agentWait(agentId: string): string | undefined {
+function agentWait(agentId: string, { conversationId, seq }: Line): string | undefined {
   const agent = activeAgentsById.value.get(agentId);
   const paused = agent && pauseText(agent);
   if (paused) return paused;
   const away = pcAway(agentId);
   if (away) return waitText('pcAway', away);
   const run = mainRunOf(agentId);
-  if (run) return waitText('elsewhere', { name: workName(run) });
+  if (run) {
+    const hasLine = (run.heard?.[conversationId] ?? 0) >= seq;
+    return waitText(hasLine ? 'heard' : 'elsewhere', { name: workName(run) });
+  }
   const held = openWorkOf(agentId)?.held;
   return held && waitText(held.cause, held);
 }

@@ -1,9 +1,8 @@
 import type { Schedule, ShownSchedule } from '../../../../common/records/schedule.ts';
 import { lastInstant } from '../../../../common/schedules/schedule-spec.ts';
-import { listText } from '../../../../common/text/present-texts.ts';
+import { firstListed } from '../../../../common/text/first-listed.ts';
 
 const nextShown = 3;
-const mostNamed = 8;
 
 export function scheduleState({ active, nextAt, pausedBy }: Schedule): 'next' | 'none' | 'paused' | 'ended' {
   if (active) return nextAt === undefined ? 'none' : 'next';
@@ -11,9 +10,7 @@ export function scheduleState({ active, nextAt, pausedBy }: Schedule): 'next' | 
 }
 
 export function scheduleNames(schedules: readonly Schedule[]): string {
-  const more = schedules.length - mostNamed;
-  const names = schedules.slice(0, mostNamed).map(({ title }) => `“${title}”`);
-  return listText([...names, ...(more > 0 ? [`${more} more`] : [])]);
+  return firstListed(schedules.map(({ title }) => `“${title}”`));
 }
 
 /** The earliest next run first, those without one last. */

@@ -34,6 +34,7 @@ import { AddAppSection } from './add/add-app-section.tsx';
 import { saveAppSecret } from './add/add-servers.ts';
 import { changeMailbox } from './add/mailbox.ts';
 import { GitHubSection } from './github/github-section.tsx';
+import { MailServersDialog } from './mail-servers-dialog.tsx';
 import { NewMailDialog } from './new-mail-dialog.tsx';
 import { TokenDialog, type TokenTarget } from './token-dialog.tsx';
 
@@ -63,6 +64,7 @@ export function AppsPage() {
   const { data: apps, error, loading } = useList(appList);
   const [toolsOf, setToolsOf] = useState<string>();
   const [newMailOf, setNewMailOf] = useState<string>();
+  const [serversOf, setServersOf] = useState<string>();
   const [token, setToken] = useState<TokenTarget>();
   const onThisPc = useOnThisPc();
   const withAi = (
@@ -84,6 +86,7 @@ export function AppsPage() {
               onShowTools={() => setToolsOf(app.id)}
               onGiveKey={() => setToken(tokenTarget(app))}
               onNewMail={() => setNewMailOf(app.id)}
+              onServers={() => setServersOf(app.id)}
             />
           ))}
       </SettingsGroup>
@@ -91,6 +94,7 @@ export function AppsPage() {
       {canCall('apps.add') && !loading && !error && <AddAppSection onToken={setToken} />}
       <AppToolsDialog app={apps.find(({ id }) => id === toolsOf)} onClose={() => setToolsOf(undefined)} />
       <NewMailDialog app={apps.find(({ id }) => id === newMailOf)} onClose={() => setNewMailOf(undefined)} />
+      <MailServersDialog app={apps.find(({ id }) => id === serversOf)} onClose={() => setServersOf(undefined)} />
       <TokenDialog target={token} onClose={() => setToken(undefined)} />
     </>
   );
@@ -145,9 +149,10 @@ interface AppRowProps {
   onShowTools(): void;
   onGiveKey(): void;
   onNewMail(): void;
+  onServers(): void;
 }
 
-function AppRow({ app, onShowTools, onGiveKey, onNewMail }: AppRowProps) {
+function AppRow({ app, onShowTools, onGiveKey, onNewMail, onServers }: AppRowProps) {
   const [busy, run] = useBusyAction();
   const { button, popover } = usePopover();
   const { id, name, transport, address, status, signInUrl, waits, full } = app;
@@ -187,6 +192,9 @@ function AppRow({ app, onShowTools, onGiveKey, onNewMail }: AppRowProps) {
     const ofMailbox = {
       password: mayChangePassword && !isRefused && { label: 'Change password', onSelect: onGiveKey },
       agent: mayChooseAgent && { label: 'Who looks after new mail', onSelect: onNewMail },
+      imap: mayChooseAgent && { label: 'Mail servers', onSelect: onServers },
+      // Beside the other one.
+      smtp: undefined,
     } satisfies Record<LaterMailboxField, unknown>;
     return [
       sectionOf([

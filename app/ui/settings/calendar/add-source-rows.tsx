@@ -15,11 +15,16 @@ import { SecretInput } from '../../secrets/secret-input.tsx';
 export function AddIcsRow() {
   const [link, setLink] = useState('');
   const [name, setName] = useState('');
+  const linkUsable = isPlainAddress(link, /^(https?|webcals?):$/);
   return (
     <AddSourceRow
       label="Add calendar by link (ICS)"
-      hint="Read only. In Google Calendar: Settings › your calendar › Secret address in iCal format."
-      ready={isPlainAddress(link, /^(https?|webcals?):$/)}
+      hint={
+        link.trim() && !linkUsable
+          ? 'Give the whole link, from https:// or webcal:// on, without a login in it.'
+          : 'Read only. In Google Calendar: Settings › your calendar › Secret address in iCal format.'
+      }
+      ready={linkUsable}
       add={() => rpc.call('calendar.addIcs', { url: link.trim(), label: name.trim() || undefined })}
       onAdded={() => {
         setLink('');
@@ -53,7 +58,11 @@ export function AddCaldavRow() {
   return (
     <AddSourceRow
       label="Add CalDAV account (iCloud, Fastmail, Nextcloud …)"
-      hint="iCloud: account.apple.com › Sign-In and Security › App-Specific Passwords. Nextcloud: give the server address."
+      hint={
+        serverUsable
+          ? 'iCloud: account.apple.com › Sign-In and Security › App-Specific Passwords. Nextcloud: give the server address.'
+          : 'Give the server address as https://cloud.example.com.'
+      }
       ready={account.address.length >= 3 && password !== '' && serverUsable}
       add={() => rpc.call('calendar.addCaldav', account).finally(() => setPassword(''))}
       onAdded={() => {

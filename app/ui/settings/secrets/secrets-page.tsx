@@ -12,6 +12,7 @@ import {
 } from '../../../../common/records/secret.ts';
 import { isTamselsOwn, type SecretUse, secretUses } from '../../../../common/secrets/secret-uses.ts';
 import { capitalized, countOf, firstLine } from '../../../../common/text/cut-text.ts';
+import { firstListed } from '../../../../common/text/first-listed.ts';
 import { listText, presentTexts } from '../../../../common/text/present-texts.ts';
 import { dayMonth } from '../../../../common/time/format-time.ts';
 import { Button } from '../../controls/button.tsx';
@@ -268,10 +269,13 @@ async function deleteEntry(entry: SecretEntry): Promise<void> {
 
 /** Only these go, whatever arrives while the question is open. */
 async function deleteEntries(entries: readonly SecretEntry[]): Promise<void> {
+  const [first, ...others] = entries;
+  if (first && others.length === 0) return deleteEntry(first);
   const title = `Delete ${countOf(entries.length, 'entry', 'entries')}?`;
   const used = entries.flatMap(({ name, usedBy }) => (usedBy ? `${name} (by ${usersText(usedBy)})` : []));
   const stops = `In use: ${listText(used)} – that stops until a new one is saved.`;
-  const lost = 'Agents using them lose access; your linked PCs remove them too.';
+  const names = firstListed(entries.map(({ name }) => name));
+  const lost = `${names}. Agents using them lose access; your linked PCs remove them too.`;
   const body = presentTexts([lost, used.length > 0 && stops]).join(' ');
   if (!(await confirmDialog({ title, body, confirmLabel: 'Delete', danger: true }))) return;
   const failures: unknown[] = [];

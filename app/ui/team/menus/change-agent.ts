@@ -2,7 +2,7 @@ import { successorOf } from '../../../../common/org/stand-ins.ts';
 import type { Agent } from '../../../../common/records/agent.ts';
 import type { Schedule } from '../../../../common/records/schedule.ts';
 import { holderOf, isOpenTask } from '../../../../common/tasks/task-state.ts';
-import { presentTexts } from '../../../../common/text/present-texts.ts';
+import { listText, presentTexts } from '../../../../common/text/present-texts.ts';
 import { confirmDialog, confirmWithChecks } from '../../controls/layers/ask.ts';
 import { runOrNotify, showToast } from '../../controls/notices/toasts.ts';
 import { scheduleNames, scheduleState } from '../../conversation/schedules/schedule-lists.ts';
@@ -54,10 +54,14 @@ export async function exportAgent({ id, name }: Agent): Promise<void> {
 export async function archiveAgent(agent: Agent): Promise<void> {
   const list = () => rpc.call('schedules.list', { ownerId: agent.id, all: true });
   const planned = canCall('schedules.list') ? await runOrNotify(list, 'Could not read what it has planned') : [];
+  const apps = canCall('apps.list')
+    ? await runOrNotify(() => rpc.call('apps.list'), 'Could not read whose mail it gets')
+    : [];
+  const mailboxes = (apps ?? []).flatMap(({ newMailWakes, name }) => (newMailWakes === agent.id ? name : []));
   const sure = await confirmDialog({
     title: `Archive ${agent.name}?`,
     body: 'Its reports move up to its manager. Chats and history stay readable.',
-    note: archivingText(agent, planned ?? [], activeAgentList.value),
+    note: archivingText(agent, planned ?? [], mailboxes, activeAgentList.value),
     confirmLabel: 'Archive',
     danger: true,
   });
@@ -73,8 +77,13 @@ export async function restoreAgent({ id }: Agent): Promise<void> {
   await runOrNotify(() => rpc.call('agents.restore', { id }).then(putAgent), 'Could not restore');
 }
 
-/** What becomes of an agent's open work, and of what it has planned, once it is archived. */
-function archivingText(agent: Agent, planned: readonly Schedule[], team: readonly Agent[]): string | undefined {
+/** What becomes of an agent's open work, of what it has planned, and of its mailboxes, once it is archived. */
+function archivingText(
+  agent: Agent,
+  planned: readonly Schedule[],
+  mailboxes: readonly string[],
+  team: readonly Agent[],
+): string | undefined {
   const coming = planned.filter((schedule) => schedule.ownerId === agent.id && scheduleState(schedule) !== 'ended');
   const [notes, lines] = (['reminder', 'message'] as const).map((of) => coming.filter(({ kind }) => kind === of));
   const successor = successorOf(
@@ -85,11 +94,13 @@ function archivingText(agent: Agent, planned: readonly Schedule[], team: readonl
     ? `${successor.name} takes over its tasks, with its routines and reminders:`
     : 'Nobody can take over its routines and reminders, so they rest until you restore it:';
   const holdsWork = taskRecords.list.peek().some((task) => isOpenTask(task) && holderOf(task) === agent.id);
+  const whom = team.some(({ id }) => id !== agent.id) ? 'another of your agents' : 'nobody';
   const texts = [
     holdsWork && !successor && 'Its open tasks wait for you.',
     holdsWork && successor && !notes?.length && `${successor.name} takes over its open tasks.`,
     notes?.length ? `${taken} ${scheduleNames(notes)}.` : '',
     lines?.length ? `Until you restore it, it does not send: ${scheduleNames(lines)}.` : '',
+    mailboxes.length > 0 && `New mail in ${listText(mailboxes)} then wakes ${whom} (Settings › Apps).`,
   ];
   return presentTexts(texts).join(' ') || undefined;
 }

@@ -50,6 +50,7 @@ const kinds = {
   temperatureSent: 'boolean',
   background: 'boolean',
   origin: 'object',
+  heard: 'object',
   split: 'object',
 } as const;
 

@@ -55,6 +55,12 @@ export function useAnsweredSummary(target: AnswerTarget, stored: boolean): strin
   return summary;
 }
 
+export function isAnswered(target: AnswerTarget): boolean {
+  if (target.kind === 'block') return receipts.peek(answerKey(target)) !== undefined;
+  const task = taskRecords.peek(target.taskId);
+  return task === undefined || isClosedStatus(task.status);
+}
+
 async function checkBlock(target: AnswerTarget & { kind: 'block' }): Promise<void> {
   const { state } = await rpc.call('blocks.state', { messageId: target.messageId, blockIndex: target.blockIndex });
   const { answered, answer, summary } = asObject(state);

@@ -17,7 +17,15 @@ import { clearWidgetDrafts, readWidgetDraft, writeWidgetDraft } from '../../../d
 import { session } from '../../../foundation/link/session.ts';
 import { unsentRecordings } from '../../../voice/voice-state.ts';
 import { noteTyped } from '../../outbox/typed-answers.ts';
-import { answerSummary, mayAnswer, sendAnswer, snoozeAnswer, useAnsweredSummary, useDraftKey } from './answers.ts';
+import {
+  answerSummary,
+  isAnswered,
+  mayAnswer,
+  sendAnswer,
+  snoozeAnswer,
+  useAnsweredSummary,
+  useDraftKey,
+} from './answers.ts';
 import { ApproveWidget } from './approve-widget.tsx';
 import { ChecklistWidget } from './checklist-widget.tsx';
 import { ChoiceWidget } from './choice-widget.tsx';
@@ -45,6 +53,9 @@ interface AskFrameProps {
   isAwaited?: boolean;
   onAnswered?(summary: string): void;
 }
+
+/** Drafts that became an answer on this page: its other views hear of that before the answer's own call ends. */
+const sentHere = new Set<string>();
 
 /** Holds the widget of an ask and sends its answer. Then the question stays, with the answer below it. */
 export function AskFrame({
@@ -80,9 +91,25 @@ export function AskFrame({
       receipt.current?.focus({ preventScroll: true });
   }, [summary]);
 
+  const latestTyped = useLatest(typed);
+  function handBack(): void {
+    if (!latestTyped.current || sentHere.has(latestDraftKey.current) || !isAnswered(target)) return;
+    void import('./hand-back.ts').then((code) => code.handBack(latestDraftKey.current));
+    setTyped(undefined);
+  }
+  useEffect(handBack, [summary]);
+  useEffect(() => handBack, []);
+
   async function send(answer: JsonObject): Promise<true> {
     const to = await finalTarget();
-    await sendAnswer(to, answer, block, readWidgetDraft(`${latestDraftKey.current}.pasted`) === true);
+    const draftKey = latestDraftKey.current;
+    sentHere.add(draftKey);
+    try {
+      await sendAnswer(to, answer, block, readWidgetDraft(`${draftKey}.pasted`) === true);
+    } catch (error) {
+      sentHere.delete(draftKey);
+      throw error;
+    }
     const words = answerSummary(block, answer);
     clearWidgetDrafts(latestDraftKey.current);
     setTyped(undefined);
@@ -141,7 +168,10 @@ export function AskFrame({
           <AskWidget
             block={block}
             draftKey={draftKey}
-            noteTyped={setTyped}
+            noteTyped={(is) => {
+              if (is) sentHere.delete(draftKey);
+              setTyped(is);
+            }}
             busy={busy}
             authorId={authorId}
             submit={async (answer) => (await run(() => send(answer), "Couldn't send the answer")) ?? false}

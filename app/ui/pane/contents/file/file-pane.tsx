@@ -8,6 +8,8 @@ import { Button } from '../../../controls/button.tsx';
 import { classes } from '../../../controls/classes.ts';
 import { useBusyAction } from '../../../controls/hooks/use-busy-action.ts';
 import { useLoad } from '../../../controls/hooks/use-load.ts';
+import { confirmDialog } from '../../../controls/layers/ask.ts';
+import { discardQuestion } from '../../../controls/layers/dialog.tsx';
 import { listen, together } from '../../../controls/listen.ts';
 import { useContextMenu } from '../../../controls/menus/use-context-menu.ts';
 import { forgetNote } from '../../../data/memory/forget-note.ts';
@@ -171,13 +173,16 @@ function FileFooter({ place, model, children }: FileFooterProps) {
   const { phase, size, dirty, fresh, changed, saving, error } = state;
   const menu = useContextMenu(() => pathMenu(place));
   const isText = phase === 'text';
+  async function reload(): Promise<void> {
+    if (!dirty || (await confirmDialog(discardQuestion))) await model.load();
+  }
   return (
     <footer class={classes(error && 'failed')} {...menu}>
       <span class={classes('save-dot', dirty && 'dirty')} role="img" aria-label={dirty ? 'Not saved' : 'Saved'} />
       <small role="status">{isText && fileStatusText(state, byteSizeText(size), modKeyPrefix)}</small>
       <div class="line">
         {changed && (
-          <Button disabled={saving} onClick={() => model.load()}>
+          <Button disabled={saving} onClick={reload}>
             Reload
           </Button>
         )}

@@ -1,4 +1,3 @@
-import './add-app-section.css';
 import type { FunctionComponent } from 'preact';
 import { useState } from 'preact/hooks';
 import { type CatalogueApp, findCatalogApps } from '../../../../../common/connectors/app-catalogue.ts';
@@ -30,6 +29,7 @@ import { SecretRows } from '../../../secrets/rows/secret-rows.tsx';
 import { SecretField } from '../../../secrets/secret-input.tsx';
 import { askManager } from '../../../tasks/ask-manager.ts';
 import { readGitHub, startGitHubSignIn } from '../github/github-sign-in.ts';
+import { ServerInputs } from '../mail-servers-dialog.tsx';
 import { NewMailField } from '../new-mail-dialog.tsx';
 import type { TokenTarget } from '../token-dialog.tsx';
 import { addServers, type NewServer } from './add-servers.ts';
@@ -259,14 +259,7 @@ function AddMailForm({ onClose }: { onClose(): void }) {
       <TextField label="Email address" type="email" autofocus placeholder="anna@example.com" {...field('address')} />
       <SecretField label={`Password (${listText(wantAppPassword)} need an app password)`} {...field('password')} />
       <NewMailField value={fields.agent} onChange={(agent) => setFields({ ...fields, agent })} />
-      <div class="mail-server">
-        <TextField label="IMAP server (optional)" placeholder="found from the address" {...field('imapHost')} />
-        <TextField label="Port" aria-label="IMAP port" inputMode="numeric" placeholder="993" {...field('imapPort')} />
-      </div>
-      <div class="mail-server">
-        <TextField label="SMTP server (optional)" placeholder="found from the address" {...field('smtpHost')} />
-        <TextField label="Port" aria-label="SMTP port" inputMode="numeric" placeholder="465" {...field('smtpPort')} />
-      </div>
+      <ServerInputs fields={fields} onChange={(servers) => setFields({ ...fields, ...servers })} />
     </DialogForm>
   );
 }

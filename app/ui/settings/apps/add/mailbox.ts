@@ -1,11 +1,17 @@
 import type { EachField } from '../../../../../common/columns.ts';
 import type {
-  LaterMailboxField,
   MailboxFieldOnPage,
   MailboxSettings,
   MailServer,
 } from '../../../../../common/connectors/mailbox-settings.ts';
-import { asText, isPlainObject, type JsonObject, ownValue, tryParseJson } from '../../../../../common/json.ts';
+import {
+  asObject,
+  asText,
+  isPlainObject,
+  type JsonObject,
+  ownValue,
+  tryParseJson,
+} from '../../../../../common/json.ts';
 import type { ConnectedApp } from '../../../../../common/records/connected-app.ts';
 import { secretHandle, secretIdOf } from '../../../../../common/secrets/secret-handles.ts';
 import { cutText } from '../../../../../common/text/cut-text.ts';
@@ -16,13 +22,16 @@ import { changeSecretValue } from '../../../secrets/change-secret-value.ts';
 import { showConnected } from './add-servers.ts';
 
 /** As typed. */
-export interface MailboxFields {
-  address: string;
-  password: string;
+export interface ServerFields {
   imapHost: string;
   imapPort: string;
   smtpHost: string;
   smtpPort: string;
+}
+
+export interface MailboxFields extends ServerFields {
+  address: string;
+  password: string;
   /** Empty: nobody. */
   agent: string;
 }
@@ -32,23 +41,18 @@ type MailboxEntry = Omit<EachField<Pick<MailboxSettings, MailboxFieldOnPage>>, '
 
 const starttlsPorts = [143, 587, 25, 2525];
 
-/** Without servers, the runtime finds them by the address. Throws what is wrong. */
-export function mailEntry({
-  password,
-  imapHost,
-  imapPort,
-  smtpHost,
-  smtpPort,
-  agent: chosen,
-  ...typed
-}: MailboxFields): MailboxEntry {
+/** Throws what is wrong. */
+export function mailEntry({ password, agent: chosen, ...typed }: MailboxFields): MailboxEntry {
   const address = typed.address.trim();
   if (!/^[^\s@]+@[^\s@.]+(\.[^\s@.]+)+$/.test(address)) throw new Error('Enter an email address like anna@example.com');
   if (!password) throw new Error('Enter the password');
+  return { address, agent: chosen || false, ...mailServers(typed) };
+}
+
+/** Without any, the runtime finds them by the address. Throws what is wrong. */
+export function mailServers({ imapHost, imapPort, smtpHost, smtpPort }: ServerFields) {
   const isNamed = [imapHost, imapPort, smtpHost, smtpPort].some((text) => text.trim());
   return {
-    address,
-    agent: chosen || false,
     imap: isNamed ? mailServer(imapHost, imapPort, 993) : undefined,
     smtp: isNamed ? mailServer(smtpHost, smtpPort, 465) : undefined,
   };
@@ -74,20 +78,39 @@ export async function addMailbox(mailbox: MailboxEntry, password: string): Promi
   showConnected();
 }
 
-export const changeMailbox: Record<LaterMailboxField, (app: ConnectedApp, value: string) => Promise<void>> = {
+export async function serversOf({ name }: ConnectedApp): Promise<ServerFields> {
+  const { imap, smtp } = (await openMailbox(name)).mailbox;
+  const [read, sent] = [asObject(imap), asObject(smtp)];
+  const [imapHost, smtpHost] = [asText(read.host), asText(sent.host)];
+  return { imapHost, imapPort: String(read.port ?? ''), smtpHost, smtpPort: String(sent.port ?? '') };
+}
+
+export const changeMailbox = {
+  async servers({ name }: ConnectedApp, typed: ServerFields): Promise<void> {
+    const { mailbox, put } = await openMailbox(name);
+    const { imap, smtp, ...entry } = mailbox;
+    const named = mailServers(typed);
+    await put(name, { ...entry, imap: changedServer(imap, named.imap), smtp: changedServer(smtp, named.smtp) });
+  },
   /** From now on new mail wakes this agent, or nobody. */
-  async agent({ name }, agent) {
+  async agent({ name }: ConnectedApp, agent: string): Promise<void> {
     const { mailbox, put } = await openMailbox(name);
     await put(name, { ...mailbox, agent: agent || false });
   },
   /** Into the same secret as before, if its entry names one. */
-  async password({ id, name, transport, address }, value) {
+  async password({ id, name, transport, address }: ConnectedApp, value: string): Promise<void> {
     const { mailbox, put } = await openMailbox(name);
     const secretId = secretIdOf(asText(mailbox.password));
     if (await changeSecretValue(secretId, value)) await rpc.call('apps.reconnect', { id, name, transport });
     else await put(name, { ...mailbox, password: await savePassword(address, value) });
   },
 };
+
+/** What the file says of a server besides holds for that server alone. */
+function changedServer(before: unknown, now: MailServer | undefined): unknown {
+  const { host, port } = asObject(before);
+  return now && host === now.host && port === now.port ? before : now;
+}
 
 /** Gives the new secret's handle. */
 async function savePassword(address: string, value: string): Promise<string> {

@@ -3,6 +3,7 @@ import { useEffect, useState } from 'preact/hooks';
 import { isPaired } from '../../../../../common/devices/device-status.ts';
 import { asObject, isPlainObject } from '../../../../../common/json.ts';
 import { type DeviceView, deviceKinds } from '../../../../../common/records/device.ts';
+import { firstListed } from '../../../../../common/text/first-listed.ts';
 import { listText, presentTexts } from '../../../../../common/text/present-texts.ts';
 import { Button } from '../../../controls/button.tsx';
 import { useBusyAction } from '../../../controls/hooks/use-busy-action.ts';
@@ -92,12 +93,9 @@ function RemoveStaleButton({ devices }: { devices: readonly DeviceView[] }) {
   if (stale.length === 0) return null;
 
   async function remove(): Promise<void> {
-    const names = stale
-      .slice(0, mostNamed)
-      .map((device) => `${device.name} (last used ${relativeTime(lastUse(device, onThisPc) ?? 0)})`);
-    const more = stale.length > mostNamed ? ` and ${stale.length - mostNamed} more` : '';
+    const names = stale.map((device) => `${device.name} (last used ${relativeTime(lastUse(device, onThisPc) ?? 0)})`);
     const title = `Remove ${stale.length === 1 ? '1 device' : `${stale.length} devices`} not seen${onThisPc} for 30 days?`;
-    const left = `${names.join(', ')}${more}. They leave the company on every device; joining again needs a code on each.`;
+    const left = `${firstListed(names, mostNamed)}. They leave the company on every device; joining again needs a code on each.`;
     const elsewhere = onThisPc && 'Your other PCs may have seen them since.';
     const body = presentTexts([elsewhere, left, ...(await lossWith(stale))]).join(' ');
     if (!(await confirmDialog({ title, body, confirmLabel: 'Remove', danger: true }))) return;

@@ -2,7 +2,7 @@ import { signal } from '@preact/signals';
 import { useState } from 'preact/hooks';
 import type { FilesCopied, FilesMade } from '../../../../../common/records/device.ts';
 import { countOf } from '../../../../../common/text/cut-text.ts';
-import { listText } from '../../../../../common/text/present-texts.ts';
+import { firstListed } from '../../../../../common/text/first-listed.ts';
 import { secondMs } from '../../../../../common/time/durations.ts';
 import { waitAtMost } from '../../../../../common/time/wait-at-most.ts';
 import { Button } from '../../../controls/button.tsx';
@@ -126,11 +126,11 @@ function storedText(name: string, { stored, isThere }: FilesMade, copied?: Files
   return `${photosAndFiles(left)} could not be copied, and are lost with ${name}: ${why}.`;
 }
 
-/** "a.md, b.md and 3 more" */
 function namesOf(files: FilesMade['files']): string {
-  const names = files.slice(0, mostNamed).map(({ name }) => name);
-  const more = files.length - names.length;
-  return listText(more > 0 ? [...names, `${more} more`] : names);
+  return firstListed(
+    files.map(({ name }) => name),
+    mostNamed,
+  );
 }
 
 /** Gives how many have come. */

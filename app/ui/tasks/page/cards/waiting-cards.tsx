@@ -1,4 +1,4 @@
-import { useLayoutEffect, useRef, useState } from 'preact/hooks';
+import { useEffect, useLayoutEffect, useRef, useState } from 'preact/hooks';
 import { isOthersWords } from '../../../../../common/dictation/others-words.ts';
 import type { Sent } from '../../../../../common/methods/methods.ts';
 import { isRequest } from '../../../../../common/records/is-request.ts';
@@ -14,6 +14,7 @@ import { useBusyAction } from '../../../controls/hooks/use-busy-action.ts';
 import { useDraftState } from '../../../controls/hooks/use-draft.ts';
 import { Icon } from '../../../controls/icon.tsx';
 import { runOrNotify, showToast, toastError } from '../../../controls/notices/toasts.ts';
+import { handBack } from '../../../conversation/blocks/asks/hand-back.ts';
 import { press } from '../../../conversation/outbox/press.ts';
 import { waitingPresses } from '../../../conversation/outbox/stored-press.ts';
 import { pressId } from '../../../conversation/outbox/waiting-presses.ts';
@@ -139,6 +140,12 @@ function CardControls({ card, busy, send }: ControlsProps) {
   const { kind, askId, key } = card;
   const [reply, changeReply] = useDraftState(replyDraftKey(key), readReply);
   const ask = askId ? taskRecords.get(askId) : undefined;
+  useEffect(
+    () => () => {
+      if (!waitingCards.peek().some((one) => one.key === key)) handBack(replyDraftKey(key));
+    },
+    [],
+  );
   const setReply = (text?: string) => changeReply(() => text);
   const pastedKey = `${replyDraftKey(key)}.pasted`;
   if (reply !== undefined)

@@ -78,12 +78,13 @@ export function MessageFoot({ message, suggested, held, tools }: RowFacts & { to
   );
 }
 
-/** Somebody was at work when it was written, and has said nothing since. */
+/** Somebody was at work when it was written, and has neither taken it in nor said anything since. */
 function waitsForTurn({ conversationId, createdAt, seq }: Line): boolean {
   const chat = chatsById.get(conversationId);
   const readers = runsInChat(conversationId).filter(({ startedAt }) => startedAt < createdAt);
   return readers.some(
-    ({ agentId }) =>
+    ({ agentId, heard }) =>
+      (heard?.[conversationId] ?? 0) < seq &&
       chat?.members.some(({ memberId, readSeq }) => memberId === agentId && readSeq < seq) &&
       !linesOf(conversationId).some((line) => line.authorId === agentId && begunOf(line) > createdAt),
   );
