@@ -182,13 +182,16 @@ test('whoever archives an agent reads who takes over what it has planned', async
 });
 
 test('a task that was paused with all agent work is offered to go on', async () => {
-  const { page, runtime, model, button, agentId } = await openAgentPages();
+  const { page, runtime, model, button, region, agentId } = await openAgentPages();
   model.reply([{ hang: true }]);
   const { id } = await runtime.call('tasks.create', { title: 'Count the stock', to: agentId });
   await expect.poll(async () => (await runtime.call('tasks.get', { id })).running).toBe(true);
   await runtime.call('work.stop');
   await runtime.call('work.resume');
   await page.getByText('Still paused since the stop: Count the stock').waitFor();
+  await button('Show work').click();
+  await region('Active tasks').getByText('1 waiting').waitFor();
+  expect(await region('Active tasks').getByText('Nothing moved').count()).toBe(0);
   await button('Go on').click();
   await expect.poll(async () => (await runtime.call('tasks.get', { id })).status).toBe('open');
 });
