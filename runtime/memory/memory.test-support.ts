@@ -2,7 +2,7 @@ import { mkdirSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { danasCompany } from '../../tests/support/test-company.ts';
 import type { StandIns } from '../../tests/support/test-services.ts';
-import { noteId } from '../storage/memory-paths.ts';
+import { folderFor, isHomePath, noteId } from '../storage/memory-paths.ts';
 import type { MemoryWrite } from './knowledge/note-store.ts';
 import type { KnowledgeQuery } from './search/knowledge-query.ts';
 import { storedSource } from './words/said-by.ts';
@@ -16,11 +16,12 @@ export async function rememberingCompany(standIns?: StandIns) {
     knowledge,
     fileOf,
     /** A note that is a second newer than the last; gives its id. */
-    note(title: string, text: string, more: Partial<MemoryWrite> = {}): string {
+    note(title: string, text: string, more: Partial<Omit<MemoryWrite, 'folder'>> & { folder?: string } = {}): string {
       clock.advance(1000);
-      return noteId(
-        knowledge.memoryWrite({ title, text, source: storedSource('user'), validTo: 'unless past', ...more }).path,
-      );
+      const { folder: given, ...fields } = more;
+      const folder = given === undefined ? undefined : folderFor(given, isHomePath(given));
+      const note = { title, text, source: storedSource('user'), validTo: 'unless past', ...fields, folder } as const;
+      return noteId(knowledge.memoryWrite(note).path);
     },
     byHand(path: string, text: string | Buffer): void {
       mkdirSync(dirname(fileOf(path)), { recursive: true });

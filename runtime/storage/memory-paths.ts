@@ -73,8 +73,17 @@ export function isHomePath(path: string): boolean {
   return path.toLowerCase().split(/[/:]/).includes(homeFolder);
 }
 
-/** The same folder for what is told at home, or for what all agents read. */
-export function folderFor(folder: string, isHome: boolean): string {
+declare const placed: unique symbol;
+
+/** One of which somebody has said whether it is for words told at home. */
+export type NoteFolder = string & { [placed]: true };
+
+/** The same folder for what is told at home, or for what all agents read. An agent's comes from `noteFolderFor`. */
+export function folderFor(folder: string, isHome: boolean): NoteFolder {
+  return placedFolder(folder, isHome) as NoteFolder;
+}
+
+function placedFolder(folder: string, isHome: boolean): string {
   if (isHomePath(folder) === isHome) return folder;
   const parts = folder.split('/').filter((part) => part.toLowerCase() !== homeFolder);
   return [...parts, ...(isHome ? [homeFolder] : [])].filter(Boolean).join('/');

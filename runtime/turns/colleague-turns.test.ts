@@ -7,6 +7,7 @@ import { settled, testTurns } from '../../tests/support/test-turns.ts';
 import { storedSource } from '../memory/words/said-by.ts';
 import { openDirectChat } from '../org/chats/direct/open-direct-chat.ts';
 import { agentCallCheck } from '../security/agent-call-check.ts';
+import { folderFor } from '../storage/memory-paths.ts';
 import { addProbe } from '../tools/tools.test-support.ts';
 import { colleagueMaySeeFile } from '../visibility/colleague-files.ts';
 import { colleaguesBehind } from '../visibility/colleague-turn.ts';
@@ -156,10 +157,15 @@ test('an agent of the owner’s private space tells colleagues nothing of what i
   const { id: home } = services.agents.spaces.save({ name: 'Home', kind: 'private' });
   services.agents.update(mara, { spaceId: home });
   services.people.save({ id: ann, name: 'Ann', scopes: { spaces: 'all' } });
-  const folders = [`agents/${mara}`, `branches/${home}`];
+  const folders = [`agents/${mara}`, `branches/${home}`].map((folder) => folderFor(folder, false));
   const own = { source: storedSource('user'), validTo: 'never' } as const;
   for (const folder of folders) {
-    services.knowledge.memoryWrite({ ...own, folder: `${folder}/pinned`, title: 'Safe', text: 'It opens with 4711.' });
+    services.knowledge.memoryWrite({
+      ...own,
+      folder: folderFor(`${folder}/pinned`, false),
+      title: 'Safe',
+      text: 'It opens with 4711.',
+    });
     services.knowledge.memoryWrite({ ...own, folder, title: 'Health', text: 'Dana sees Dr 4711.' });
   }
   const asked = async (chat: string, authorId: string) => {

@@ -1,4 +1,5 @@
 import type { ConnectorTransport } from '../../../common/connectors/transports.ts';
+import { asObject, asText, type JsonObject } from '../../../common/json.ts';
 import { isConnectorId } from '../../../common/records/connected-app.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
 import { plainSnippet } from '../../../common/text/plain-text.ts';
@@ -9,10 +10,11 @@ import type { Services } from '../../services.ts';
 import type { Connector } from '../../storage/connectors/connector.ts';
 import { givenText } from '../../tools/given-text.ts';
 import type { Need, ToolDefinition } from '../../tools/tool-definition.ts';
+import type { Addressee } from '../../tools/tool-effect.ts';
 import { usualPathArgs } from '../../tools/usual-path-args.ts';
 import type { McpTool } from '../mcp/app-connection.ts';
 import type { AppToolHost, ToolTraits } from './app-tool.ts';
-import { AppTool, addresseesIn } from './app-tool.ts';
+import { AppTool, addresseesIn, textsIn } from './app-tool.ts';
 import { priceRefusal } from './call-failure.ts';
 import { appInputSchema } from './input-schema.ts';
 import { mailboxToolTraits } from './mailbox-tool.ts';
@@ -37,6 +39,7 @@ export function appToolDefinitions(
   host: AppToolHost,
 ): ToolDefinition[] {
   if (!isConnectorId(connector.id)) return [];
+  const letterWords = letterWordsOf(tools);
   const names = appToolNames(
     connector.id,
     tools.map(({ name }) => name),
@@ -45,7 +48,7 @@ export function appToolDefinitions(
     const name = names.get(tool.name);
     // A repeated name stands for its first tool.
     names.delete(tool.name);
-    return (name && appToolDefinition(new AppTool(connector, tool, host), name)) || [];
+    return (name && appToolDefinition(new AppTool(connector, tool, host, letterWords), name)) || [];
   });
 }
 
@@ -113,7 +116,7 @@ function serverToolTraits(tool: AppTool): ToolTraits {
     describe: (args) => ({
       wish: `use "${title}" of ${app}${priceText ? ` for ${priceText}` : ''}`,
       given: givenText(args),
-      ...(!isReadOnly && { writesTo: addresseesIn(args, isAddresses) }),
+      ...(!isReadOnly && { writesTo: addresseesOf(tool, args) }),
     }),
     refusedNow: undefined,
     lookUp: undefined,
@@ -132,6 +135,31 @@ function readingNeed({ connector, app }: AppTool, { apps }: Services): Need {
 function passOf({ connector, tool, app, title }: AppTool, { apps }: Services): ToolPass {
   const { id, key } = apps.consent.passTo(connector, app);
   return { id, key, offered: stepFingerprint(tool.name, tool), name: `"${title}" of ${app}` };
+}
+
+const heads = ['to', 'cc', 'bcc'];
+
+/** What a letter needs beside its addresses, and no look does. Of all tools, only one that writes letters takes a "cc". */
+function letterWordsOf(tools: readonly McpTool[]): Set<string> {
+  const fieldsOf = ({ inputSchema }: McpTool) => Object.keys(asObject(inputSchema.properties));
+  const looks = new Set(tools.filter(({ annotations }) => annotations?.readOnlyHint).flatMap(fieldsOf));
+  const letters = tools.filter((tool) => fieldsOf(tool).some((name) => name === 'cc' || name === 'bcc'));
+  const needed = letters.flatMap(({ inputSchema }) => [inputSchema.required ?? []].flat().map(asText));
+  return new Set(needed.filter((name) => !looks.has(name) && !heads.includes(name)));
+}
+
+/**
+ * A reply may name no more than the thread or the letter that it answers: that stands for those who get it. An address beside it
+ * may be the account's own.
+ */
+function addresseesOf({ app, title, letterWords }: AppTool, args: JsonObject): Addressee[] {
+  const named = addresseesIn(args, isAddresses);
+  const isLetter = Object.keys(args).some((name) => letterWords.has(name));
+  if (!isLetter || addresseesIn(heads.map((name) => args[name])).length > 0) return named;
+  const about = Object.entries(args).flatMap(([name, value]) => (letterWords.has(name) ? [] : textsIn(value)));
+  const answered = about.filter((text) => !isAddresses(text));
+  if (answered.length === 0 && named.length > 0) return named;
+  return [...named, { address: `the people of "${answered.join(', ') || title}" in ${app}` }];
 }
 
 /** Nobody knows the app's arguments, and the agent may call them anything. */

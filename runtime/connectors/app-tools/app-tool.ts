@@ -16,6 +16,8 @@ export class AppTool {
     readonly connector: Connector,
     readonly tool: McpTool,
     readonly host: AppToolHost,
+    /** The arguments by which the app's tools are given a letter's words. */
+    readonly letterWords: ReadonlySet<string> = new Set(),
   ) {}
 
   /** The app's name in texts for agents and the person. */
@@ -74,7 +76,7 @@ export function addresseesIn(value: unknown, isAddresses = (_: string) => true):
     .flatMap((text) => parseAddresses(text).map(({ address }) => ({ address })));
 }
 
-function textsIn(value: unknown): string[] {
+export function textsIn(value: unknown): string[] {
   if (typeof value === 'string') return [value];
   return Array.isArray(value) || isPlainObject(value) ? Object.values(value).flatMap(textsIn) : [];
 }

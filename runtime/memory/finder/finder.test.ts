@@ -6,6 +6,7 @@ import { humanId } from '../../../common/ids.ts';
 import { writeFileAtomic } from '../../../machine/files/write-file-atomic.ts';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
 import { companyWithModels } from '../../models/helper-calls/helper-calls.test-support.ts';
+import { folderFor } from '../../storage/memory-paths.ts';
 import { rememberingCompany } from '../memory.test-support.ts';
 import { keepThoughts } from '../thoughts.ts';
 import { storedSource } from '../words/said-by.ts';
@@ -184,7 +185,7 @@ test('with an embedding model, a skill and a note are found by their meaning, an
   const agent = agents.create({ name: 'Mara', createdBy: humanId });
   settings.update({ routing: { embeddings: `${(await connect('small', { free: true })).id}:meanings` } });
   skills.save({ name: 'car', description: 'A car', body: 'Car, car.' });
-  for (const folder of ['company', 'agents/other'])
+  for (const folder of ['company', 'agents/other'].map((place) => folderFor(place, false)))
     knowledge.memoryWrite({ folder, title: 'Car', text: 'A car', source: storedSource('user'), validTo: 'never' });
   const find = () => knowledgeFinder.find({ agent }, { query: 'automobile', folders: [''], limit: 20 });
   await find();

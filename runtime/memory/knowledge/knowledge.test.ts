@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, readFileSync } from 'node:fs';
 import { expect, test } from 'vitest';
 import { callMethod } from '../../../tests/support/call-method.ts';
-import { noteId, notePath } from '../../storage/memory-paths.ts';
+import { folderFor, noteId, notePath } from '../../storage/memory-paths.ts';
 import { rememberingCompany } from '../memory.test-support.ts';
 import { keepThoughts, newestThoughts, thoughtsPath } from '../thoughts.ts';
 import { ownSource, storedSource } from '../words/said-by.ts';
@@ -12,7 +12,7 @@ test('written, edited by hand, pinned, corrected and forgotten: ids, versions an
   const { knowledge, services, ben, heard, byHand, fileOf } = await rememberingCompany();
   const [upserted, removed] = [heard('knowledge.upserted'), heard('knowledge.removed')];
   const input = {
-    folder: `agents/${ben}/topics`,
+    folder: folderFor(`agents/${ben}/topics`, false),
     title: 'Tone',
     text: 'Calm\r\nand kind',
     tags: ['mail'],

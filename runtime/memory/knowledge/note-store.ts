@@ -7,7 +7,7 @@ import { oneLine } from '../../../common/text/cut-text.ts';
 import { stringList } from '../../../common/text/front-matter.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
-import { folderOf, noteId, notePath } from '../../storage/memory-paths.ts';
+import { folderOf, type NoteFolder, noteId, notePath } from '../../storage/memory-paths.ts';
 import { whoseNote } from '../colleagues/colleague-memory.ts';
 import { withoutNewerLines } from '../colleagues/note-hearers.ts';
 import { describeScopeFolder, describeTopFolders } from '../folder/describe-folders.ts';
@@ -24,11 +24,8 @@ import { deleteKnowledgeRows, insertKnowledgeRow, moveVersions, rowsSuperseding 
 import { type NoteEnd, nextNoteEnd } from './note-end.ts';
 
 export interface MemoryWrite extends Partial<Omit<MemoryNote, 'kind' | 'validTo' | 'updated' | 'untrusted' | 'extra'>> {
-  /**
-   * Without a path: the note of this title in this folder, or a new one. What was told to a model at home has a folder of
-   * its own: `noteFolderFor` gives an agent's, `folderFor` any.
-   */
-  folder?: string;
+  /** Without a path: the note of this title in this folder, or a new one. */
+  folder?: NoteFolder;
   title: string;
   text: string;
   source: NoteSource;

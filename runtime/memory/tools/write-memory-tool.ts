@@ -13,7 +13,7 @@ import { joined, quoted } from '../../../common/text/wording.ts';
 import { parseWhen } from '../../../common/time/parse-when.ts';
 import { isToldAtHome, noteFolderFor, writesOn } from '../../models/home/home-notes.ts';
 import type { Services } from '../../services.ts';
-import { folderFor, folderOf, noteId, notePath } from '../../storage/memory-paths.ts';
+import { folderFor, folderOf, type NoteFolder, noteId, notePath } from '../../storage/memory-paths.ts';
 import { personZone } from '../../storage/person-zone.ts';
 import { defineTool } from '../../tools/define-tool.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
@@ -150,7 +150,7 @@ function checkLiesIn(context: ToolContext, path: string, given = ''): void {
     );
 }
 
-async function writeNote(args: Args, context: ToolContext, folder?: string) {
+async function writeNote(args: Args, context: ToolContext, folder?: NoteFolder) {
   const { services, agent, runId } = context;
   const { knowledge } = services;
   const { text, description, kind, tags, confidence, without, pinned } = args;

@@ -2,7 +2,7 @@
 // note's words reach a model asks here.
 import type { KnowledgeItem } from '../../../common/records/knowledge.ts';
 import type { Services } from '../../services.ts';
-import { folderFor, isHomePath } from '../../storage/memory-paths.ts';
+import { folderFor, isHomePath, type NoteFolder } from '../../storage/memory-paths.ts';
 import { modelsAway, staysNearbyOn } from '../routing/policy/bond.ts';
 import { worksAtHome } from './home-chats.ts';
 
@@ -46,7 +46,7 @@ export function isToldAtHome(services: HomeNeeds, reader: AgentInTurn): boolean 
 }
 
 /** Where the agent's notes go that it wants in this folder. */
-export function noteFolderFor(services: HomeNeeds, writer: AgentInTurn, folder: string): string {
+export function noteFolderFor(services: HomeNeeds, writer: AgentInTurn, folder: string): NoteFolder {
   return folderFor(folder, isToldAtHome(services, writer));
 }
 

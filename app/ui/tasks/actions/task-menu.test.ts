@@ -1,14 +1,17 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { humanId } from '../../../../common/ids.ts';
+import { chatOrigin } from '../../../../common/origin.ts';
 import type { Agent } from '../../../../common/records/agent.ts';
 import type { SessionInfo } from '../../../../common/records/session-info.ts';
 import type { Task } from '../../../../common/records/task.ts';
 import type { TaskChange } from '../../../../common/records/task-ledger.ts';
 import { toastList } from '../../controls/notices/toasts.ts';
+import { type Chat, chatsById } from '../../data/chats/chat-store.ts';
 import { agentList } from '../../data/organisation.ts';
 import { putTasks, removeTask } from '../../data/tasks/task-store.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { session } from '../../foundation/link/session.ts';
+import { goTo } from '../../foundation/routes/router.ts';
 import { taskMenu } from './task-menu.ts';
 
 const task = { kind: 'todo', status: 'open', assigneeKind: 'human', createdBy: humanId, priority: 0, ledger: {} };
@@ -82,4 +85,16 @@ test('who sends a to-do to the team reads which one went, and that its owner is 
   const items = offered();
   await items.find(({ label }) => label === 'Send to team')?.onSelect();
   expect(toastList.value.at(-1)).toMatchObject({ title: 'Given on – Tamsel picks its owner', body: 'Pack' });
+});
+
+test('a task that an agent added during a talk leads to that chat', () => {
+  const opened = vi.spyOn(goTo, 'chat').mockReturnValue();
+  chatsById.set('fair', { id: 'fair' } as Chat);
+  onTestFinished(() => {
+    vi.restoreAllMocks();
+    chatsById.delete('fair');
+  });
+  const items = taskMenu({ ...todo, origin: chatOrigin('fair') }).flatMap((section) => section.items);
+  items.find(({ label }) => label === 'Open in chat')?.onSelect();
+  expect(opened).toHaveBeenCalledWith('fair');
 });

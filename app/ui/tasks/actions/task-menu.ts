@@ -1,6 +1,6 @@
 import { humanId } from '../../../../common/ids.ts';
 import { isRequest } from '../../../../common/records/is-request.ts';
-import type { Task } from '../../../../common/records/task.ts';
+import { sourceChatId, type Task } from '../../../../common/records/task.ts';
 import type { TaskChange, TrackedValues } from '../../../../common/records/task-ledger.ts';
 import { canUndo, changeToUndo } from '../../../../common/tasks/changes.ts';
 import { isOpenTask, isPaused } from '../../../../common/tasks/task-state.ts';
@@ -246,7 +246,8 @@ function changeText({ after, by, at }: TaskChange): string {
 }
 
 function openInChatItem(task: Task): RecordItem | false {
-  const { conversationId = '', messageId } = task;
-  const open = () => (messageId ? showMessage(conversationId, messageId) : goTo.chat(conversationId));
-  return chatsById.has(conversationId) && offer(task, 'reads', { label: 'Open in chat', onSelect: open });
+  const { conversationId, messageId } = task;
+  const chatId = sourceChatId(task) ?? '';
+  const open = () => (conversationId && messageId ? showMessage(conversationId, messageId) : goTo.chat(chatId));
+  return chatsById.has(chatId) && offer(task, 'reads', { label: 'Open in chat', onSelect: open });
 }

@@ -19,7 +19,7 @@ import { relativeTime } from '../../controls/time-texts.ts';
 import type { Tone } from '../../controls/tone.ts';
 import { useNow } from '../../controls/use-now.ts';
 import { type AgentStatus, agentStatus } from '../../data/agent-status.ts';
-import { type AgentPlace, agentPlace, companyPcs } from '../../data/company-pcs.ts';
+import { type AgentPlace, companyPcs } from '../../data/company-pcs.ts';
 import { deviceList } from '../../data/devices.ts';
 import { spaceList } from '../../data/lists.ts';
 import { mayCall } from '../../data/may-change.ts';
@@ -35,6 +35,7 @@ import { AgentStatusAvatar } from '../agent-status-avatar.tsx';
 import { AiTag } from '../ai-tag.tsx';
 import { Identity } from '../identity.tsx';
 import { MemberLink, MemberLinks } from '../member-link.tsx';
+import { namedPlace } from '../named-place.ts';
 import { leaderOf } from '../team-lists.ts';
 import { AgentEditor } from './editor/agent-editor.tsx';
 import { editorForm, openForms } from './editor/editor-form.ts';
@@ -156,7 +157,7 @@ function useAgentInstructions(id: string) {
 function AgentFacts({ agent, readOnly }: { agent: Agent; readOnly?: boolean }) {
   const reports = activeAgentList.value.filter(({ managerId }) => managerId === agent.id).map(({ id }) => id);
   const manager = shownManager(agent);
-  const place = agentPlace(agent, companyPcs(deviceList.use()));
+  const place = namedPlace(agent, companyPcs(deviceList.use()));
   const facts: [string, ComponentChildren][] = [
     ['Reports to', manager === humanId ? <MemberLink id={humanId} label="You" fixed /> : <MemberLink id={manager} />],
   ];
@@ -186,10 +187,10 @@ function RunsOnSelect({ agent, place, readOnly }: RunsOnSelectProps) {
   if (readOnly || pcs.length < 2 || !mayCall(agent, 'agents.update')) return <>{placeLabel(place)}</>;
   const current = place.id ?? pcs.find(({ self }) => self)?.id ?? '';
   const names = deviceNames(pcs);
-  const options = pcs.map(({ id, name, self }) => ({
-    value: id,
-    label: self ? ownPcLabel(name) : (names.get(id) ?? name),
-  }));
+  const options = pcs.map(({ id, name, self }) => {
+    const called = names.get(id) ?? name;
+    return { value: id, label: self ? ownPcLabel(called) : called };
+  });
   if (!pcs.some((pc) => pc.id === current)) options.unshift({ value: current, label: placeLabel(place) });
 
   async function move(deviceId: string): Promise<void> {

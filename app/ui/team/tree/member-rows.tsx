@@ -8,13 +8,13 @@ import { Icon } from '../../controls/icon.tsx';
 import { memo } from '../../controls/memo.ts';
 import { relativeTime } from '../../controls/time-texts.ts';
 import { agentStatus } from '../../data/agent-status.ts';
-import { useOtherPlace } from '../../data/company-pcs.ts';
 import { agentRecords, isAgentWorking, mainRunOf, splitRunCount } from '../../data/organisation.ts';
 import { goTo } from '../../foundation/routes/router.ts';
 import { AgentStatusAvatar } from '../agent-status-avatar.tsx';
 import { AiTag } from '../ai-tag.tsx';
 import { agentMenu } from '../menus/agent-menu.ts';
 import { personMenu } from '../menus/person-menu.ts';
+import { listedPlace } from '../named-place.ts';
 import { personLine } from '../people/person-texts.ts';
 import { selectedAgentId, selectedPersonId, selectedSplitId } from '../team-selection.ts';
 import type { RowPlace } from './team-row.tsx';
@@ -30,8 +30,8 @@ export const TeamAgentRow = memo(function TeamAgentRow({
   const open = place.folds?.isOpen(id);
   const selected = useComputed(() => selectedAgentId.value === id).value && !(open && selectedSplitId.value);
   const splits = open ? 0 : splitRunCount(id);
-  const pc = useOtherPlace(agent ?? {});
   if (!agent) return null;
+  const pc = listedPlace(agent);
   const { archivedAt } = agent;
   return (
     <TeamRow
@@ -43,7 +43,7 @@ export const TeamAgentRow = memo(function TeamAgentRow({
       line={
         archivedAt
           ? `Archived ${relativeTime(archivedAt)}`
-          : presentTexts([spaceLabel, agentSubtitle(agent), pc && `on ${pc.name}`]).join(' · ')
+          : presentTexts([spaceLabel, pc && `on ${pc.name}`, agentSubtitle(agent)]).join(' · ')
       }
       selected={selected}
       movable={!archivedAt}

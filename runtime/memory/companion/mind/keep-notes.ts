@@ -7,7 +7,7 @@ import { keywordsOf } from '../../../../common/text/keywords.ts';
 import { dateAndTime } from '../../../../common/time/format-time.ts';
 import { noteFolderFor } from '../../../models/home/home-notes.ts';
 import type { Services } from '../../../services.ts';
-import { folderFor, folderOf, isHomePath, noteId, notePath } from '../../../storage/memory-paths.ts';
+import { folderFor, folderOf, isHomePath, type NoteFolder, noteId, notePath } from '../../../storage/memory-paths.ts';
 import { personZone } from '../../../storage/person-zone.ts';
 import { colleagueView } from '../../../visibility/colleague-turn.ts';
 import { seesPlace } from '../../colleagues/colleague-memory.ts';
@@ -143,7 +143,7 @@ function noteFolder(services: Services, { agent, runId, conversationId }: LookRe
 }
 
 interface HeardNote {
-  folder: string;
+  folder: NoteFolder;
   title: string;
   text: string;
   kind?: KnowledgeKind;
@@ -171,8 +171,9 @@ async function placeNote(services: Services, given: HeardNote, namedId = ''): Pr
   const entry = currentNote(services, namedId);
   const isFixed = entry !== undefined && isFixedNote(entry);
   // What is told at home stays apart from what all agents read.
-  const named = entry && !isFixed && isHomePath(entry.id) === isHomePath(given.folder) ? entry : undefined;
-  const heard = named ? { ...given, folder: folderOf(notePath(named.id)) } : given;
+  const isHome = isHomePath(given.folder);
+  const named = entry && !isFixed && isHomePath(entry.id) === isHome ? entry : undefined;
+  const heard = named ? { ...given, folder: folderFor(folderOf(notePath(named.id)), isHome) } : given;
   const there = await folderNotes(services, heard.folder);
   const open = there.filter((note) => !isFixedNote(note));
   const target = named && isBySame(named, heard) ? named : (noteOfTitle(open, heard) ?? named);

@@ -9,6 +9,7 @@ import { sampleTask } from '../../../../tests/support/sample-task.ts';
 import { danasCompany } from '../../../../tests/support/test-company.ts';
 import { callNow } from '../../../calls/words/call-facts.ts';
 import { storedSource } from '../../../memory/words/said-by.ts';
+import { folderFor } from '../../../storage/memory-paths.ts';
 import type { FileChange } from '../../../turns/presence/work-presence.ts';
 import { TurnReader } from '../../../turns/reader/turn-reader.ts';
 import { ownersWords } from '../../../visibility/whose-words.ts';
@@ -179,7 +180,7 @@ test('pinned: in full while the budget lasts, else as a pointer', async () => {
   services.skills.invalidate();
   for (const [title, text] of Object.entries({ tone: 'Calm', rules: `${long}x`, prices: long })) {
     services.knowledge.memoryWrite({
-      folder: 'company/pinned',
+      folder: folderFor('company/pinned', false),
       title,
       text,
       source: storedSource('user'),
