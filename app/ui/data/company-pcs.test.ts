@@ -1,7 +1,8 @@
 import { expect, onTestFinished, test } from 'vitest';
 import type { Agent } from '../../../common/records/agent.ts';
-import { ownAgentList, ownManager } from './company-pcs.ts';
+import { ownAgentList } from './company-pcs.ts';
 import { agentList } from './organisation.ts';
+import { ownManager } from './own-manager.ts';
 
 test('on a member’s PC, what is the member’s own goes to no agent of the company', () => {
   onTestFinished(() => void (agentList.value = []));

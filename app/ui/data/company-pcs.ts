@@ -1,7 +1,6 @@
 import { computed } from '@preact/signals';
 import { useEffect } from 'preact/hooks';
 import { isPaired } from '../../../common/devices/device-status.ts';
-import { topManager } from '../../../common/org/top-manager.ts';
 import type { Agent } from '../../../common/records/agent.ts';
 import type { DeviceView, PcView } from '../../../common/records/device.ts';
 import { presentTexts } from '../../../common/text/present-texts.ts';
@@ -73,9 +72,6 @@ export function agentLine({ role, ofCompany }: Pick<Agent, 'role' | 'ofCompany'>
 export function useOnThisPc(): string {
   return companyPcs(deviceList.use()).length > 1 ? pcText(' on this PC') : '';
 }
-
-/** Who looks after what the app itself has for this page's person. */
-export const ownManager = computed(() => topManager(ownAgentList.value));
 
 /** For an agent or a turn on another PC; nothing for the others, which then follow no device. */
 export function useOtherPlace({ deviceId }: Pick<Agent, 'deviceId'>): AgentPlace | undefined {

@@ -2,8 +2,8 @@ import type { Agent } from '../../../common/records/agent.ts';
 import { presentTexts } from '../../../common/text/present-texts.ts';
 import { runOrNotify, showToast } from '../controls/notices/toasts.ts';
 import { upsertChat } from '../data/chats/chat-store.ts';
-import { ownManager } from '../data/company-pcs.ts';
 import { draftOf, updateDraft } from '../data/drafts/drafts.ts';
+import { ownManager } from '../data/own-manager.ts';
 import { rpc } from '../foundation/link/rpc.ts';
 import { goTo } from '../foundation/routes/router.ts';
 

@@ -1,5 +1,5 @@
 import { confirmDialog } from '../../controls/layers/ask.ts';
-import { ownManager } from '../../data/company-pcs.ts';
+import { ownManager } from '../../data/own-manager.ts';
 import { inFirstRun, takeSettings } from '../../data/settings.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { canCall } from '../../foundation/link/session.ts';

@@ -5,8 +5,8 @@ import type { SecurityMode, SecuritySettings } from '../../../../common/security
 import { switchMode } from '../../../../common/security/switch-mode.ts';
 import { securitySettings } from '../../../../common/settings/section-readers.ts';
 import { chatList } from '../../data/chats/chat-store.ts';
-import { ownManager } from '../../data/company-pcs.ts';
 import { systemInfo } from '../../data/load/store-state.ts';
+import { ownManager } from '../../data/own-manager.ts';
 import { settingsValue, updateSettings } from '../../data/settings.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { canCall } from '../../foundation/link/session.ts';

@@ -1,6 +1,6 @@
 import { findDirectChat } from '../../../../common/chats/find-direct-chat.ts';
 import { type Chat, chatList } from '../../data/chats/chat-store.ts';
-import { ownManager } from '../../data/company-pcs.ts';
+import { ownManager } from '../../data/own-manager.ts';
 import { goTo } from '../../foundation/routes/router.ts';
 
 /** The tour walks over the Manager's chat; without one there is none. */
