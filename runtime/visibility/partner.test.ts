@@ -93,6 +93,41 @@ test('a partner’s page hears of them as "human", whatever names them', async (
   expect(naming).toEqual([]);
 });
 
+test('what a partner mutes or pins stays so for them alone', async () => {
+  const { services, mara, ann, chat } = await testCompany();
+  services.people.save({ id: ann, role: 'ceo' });
+  vi.spyOn(services.pcs, 'of').mockImplementation((id) => (id === ann ? [services.pcs.self()!] : []));
+  const id = chat([mara], { people: [ann] });
+  const person = vi.spyOn(services.pcs, 'person');
+  const toldOf = () => {
+    const told: string[] = [];
+    const stops = [
+      services.bus.on('person.notice', () => told.push('elsewhere')),
+      services.notifications.addOtherPcs(() => told.push('here')),
+    ];
+    for (const each of [humanId, ann])
+      services.notifications.notify({ person: each }, { kind: 'reply', title: 'Tea', body: '', conversationId: id });
+    services.clock.advance(hourMs);
+    for (const stop of stops) stop();
+    return told;
+  };
+  const seen = async () => {
+    const { pinned, settings } = await callMethod(services, 'chats.get', { id });
+    return [pinned, settings.notifications, settings.sound];
+  };
+
+  person.mockReturnValue(ann);
+  await callMethod(services, 'chats.update', { id, pinned: true, settings: { notifications: 'off' } });
+  await callMethod(services, 'chats.update', { id, settings: { sound: false } });
+  expect([await seen(), toldOf()]).toEqual([[true, 'off', false], ['elsewhere']]);
+  person.mockReturnValue(humanId);
+  expect([await seen(), toldOf()]).toEqual([[false, undefined, undefined], ['here']]);
+  await callMethod(services, 'chats.update', { id, settings: { notifications: 'off' } });
+  person.mockReturnValue(ann);
+  await callMethod(services, 'chats.update', { id, pinned: false, settings: { notifications: null, sound: null } });
+  expect([await seen(), toldOf()]).toEqual([[false, undefined, undefined], ['here']]);
+});
+
 test('a partner reads what the owner and an agent say to each other, and neither writes nor answers there', async () => {
   const { services, say, ben, ann } = await testCompany();
   services.people.save({ id: ann, role: 'ceo' });

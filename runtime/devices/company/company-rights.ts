@@ -81,6 +81,7 @@ export const peerRights = {
   'notes.changed': text(leaders),
   'blocks.event': bulk(members),
   'people.name': text(members),
+  'people.notices': text(members),
   'sync.have': bulk(anyPc),
   'sync.units': bulk(anyPc),
   'sync.seen': bulk(anyPc),

@@ -398,6 +398,25 @@ function unitsAt(person: string): Units {
   return new Map(units.map((unit) => [unit.key, unit]));
 }
 
+/** What somebody's own PC tells of a section, where the settings don't come by themselves. The company's other PCs get it from here. */
+export function holdSettingsOf(
+  { sync, kv, clock }: Pick<Services, 'sync' | 'kv' | 'clock'>,
+  section: SettingsSection,
+  person: string,
+  value: JsonObject,
+): void {
+  const [key, now] = [ownUnitKey(section, person), clock.now()];
+  const known = kv.get<DatedValues>(heldNamespace, key)?.[whole];
+  if (known && isSame(asObject(known.value).value, value)) return;
+  const at = Object.fromEntries(Object.keys(value).map((name) => [name, now]));
+  kv.set(heldNamespace, key, { [whole]: { value: { value, at }, at: now } } satisfies DatedValues, now);
+  sync.records.changed('settings', key);
+}
+
+export function hasSettingsOf({ kv }: Pick<Services, 'kv'>, section: SettingsSection, person: string): boolean {
+  return kv.has(heldNamespace, ownUnitKey(section, person));
+}
+
 /** Versions before 0.3.60 keep and pass on what they do not know. */
 function ownUnitKey(section: SettingsSection, person: string): string {
   return `${section}Of.${person}`;
