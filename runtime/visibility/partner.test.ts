@@ -7,6 +7,7 @@ import { assigneeOf } from '../../common/tasks/task-state.ts';
 import { hourMs } from '../../common/time/durations.ts';
 import { callers, callMethod } from '../../tests/support/call-method.ts';
 import { testCompany } from '../../tests/support/test-company.ts';
+import { keepOwnPast } from '../devices/company/keep-own-past.ts';
 import { saidBy } from '../memory/words/said-by.ts';
 import { sourceOfText } from '../memory/words/whose-text.ts';
 import { authorName } from '../org/agent-texts/lines/author-name.ts';
@@ -128,6 +129,19 @@ test('what a partner mutes or pins stays so for them alone', async () => {
   expect([await seen(), toldOf()]).toEqual([[false, undefined, undefined], ['here']]);
 });
 
+test('what they muted and pinned before they joined with their PC goes on for them, and comes to nobody else', async () => {
+  const { services, mara, ann, chat } = await testCompany();
+  services.people.save({ id: ann, role: 'ceo' });
+  const id = chat([mara]);
+  services.chats.update(id, { pinned: true, settings: { notifications: 'mentions' } }, humanId);
+  vi.spyOn(services.pcs, 'person').mockReturnValue(ann);
+  keepOwnPast(services);
+  const seen = async () => callMethod(services, 'chats.get', { id });
+  expect(await seen()).toMatchObject({ pinned: true, settings: { notifications: 'mentions' } });
+  vi.mocked(services.pcs.person).mockReturnValue(humanId);
+  expect([(await seen()).pinned, (await seen()).settings.notifications]).toEqual([false, undefined]);
+});
+
 test('a partner reads what the owner and an agent say to each other, and neither writes nor answers there', async () => {
   const { services, say, ben, ann } = await testCompany();
   services.people.save({ id: ann, role: 'ceo' });
@@ -180,6 +194,7 @@ test("what an agent's `ot` notes for the person is for the one who wants its wor
   const todoFrom = async () => {
     const { id: conversationId } = await callMethod(services, 'chats.direct', { memberId: ben });
     await callMethod(services, 'messages.send', { conversationId, body: 'What do I still need?' });
+    for (let n = 0; n < 30; n++) services.chats.send({ conversationId, authorId: ben, body: `Report ${n}` });
     const runId = services.runs.start({ agentId: ben, trigger: 'message', conversationId }).id;
     const { id } = await callMethod(
       services,
