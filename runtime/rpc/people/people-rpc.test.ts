@@ -44,9 +44,8 @@ test('who is made a CEO is told once that their PC has only a member’s part st
   vi.spyOn(services.pcs, 'memberAt').mockReturnValue(member.id);
   for (const patch of [{ title: 'Sales' }, { role: 'ceo' }, { role: 'ceo' }])
     await call('save', { id: member.id, ...patch });
-  expect(services.tasks.todos()).toMatchObject([
-    { assigneeId: member.id, notes: expect.stringContaining('“Add a company”') },
-  ]);
+  const told = services.db.all('SELECT assignee_id, notes FROM tasks');
+  expect(told).toEqual([{ assignee_id: member.id, notes: expect.stringContaining('“Add a company”') }]);
 });
 
 test('what cannot be, or is not the caller’s to do, is refused', async () => {
