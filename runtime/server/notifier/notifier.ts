@@ -124,11 +124,10 @@ export class Notifier {
   }
 
   #isPushed({ kind, conversationId }: Notice, personId = this.services.pcs.person()): boolean {
-    const { clock, pcs } = this.services;
+    const { clock } = this.services;
     const { notifications, profile } = settingsOf(this.services, personId);
     const { quietHours } = notifications;
-    const zone = pcs.zoneOf(personId) ?? profile.timezone;
-    const isQuiet = quietHours !== undefined && inTimeWindow(clock.now(), zone, quietHours);
+    const isQuiet = quietHours !== undefined && inTimeWindow(clock.now(), profile.timezone, quietHours);
     return pushAllowed(this.#inChat(conversationId, personId), kind, { ...notifications, isQuiet });
   }
 

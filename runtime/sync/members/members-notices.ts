@@ -11,20 +11,24 @@ import { ownSettingsIn } from '../../storage/settings/registry/registry.ts';
 import { refuseFlood } from '../../visibility/bring-limit.ts';
 import { companysAmong } from '../../visibility/company-chats.ts';
 import { hasSettingsOf, holdSettingsOf } from '../kinds/settings/settings-kind.ts';
+import { pick } from './record-for-member.ts';
 
 type Needs = Pick<
   Services,
   'bus' | 'chats' | 'clock' | 'db' | 'devices' | 'kv' | 'log' | 'numbers' | 'pcs' | 'people' | 'settings' | 'sync'
 >;
 
+/** What says when a person's phones sound. */
+const sections = ['notifications', 'calls'] as const;
+
 /** What a member has chosen on their own PC. */
 interface Choices {
-  notifications: JsonObject;
+  settings: Record<(typeof sections)[number], JsonObject>;
   /** Of the company's chats. */
   chats: Record<string, Pick<OwnInChat, 'notifications' | 'sound'>>;
 }
 
-const maxLength = 4000;
+const maxLength = 8000;
 const maxChats = 1000;
 
 /**
@@ -74,8 +78,8 @@ export function hasToldNotices(services: Pick<Services, 'kv' | 'pcs'>, personId:
 }
 
 function choicesHere({ db, kv, settings }: Needs): Choices {
-  const { notifications } = settings.get();
-  const own = Object.entries(notifications).filter(([name]) => ownSettingsIn('notifications').includes(name));
+  const ownIn = (section: (typeof sections)[number]) =>
+    pick({ ...settings.get()[section] } as JsonObject, ownSettingsIn(section));
   const rows = db.all(`SELECT id, settings FROM conversations
     WHERE settings ->> '$.notifications' IS NOT NULL OR settings ->> '$.sound' IS NOT NULL ORDER BY id`);
   const ids = companysAmong(
@@ -87,18 +91,23 @@ function choicesHere({ db, kv, settings }: Needs): Choices {
     const { notifications: level, sound } = jsonObject<ChatSettings>(stored) ?? {};
     return ids.has(String(id)) ? [[String(id), { notifications: level, sound }] as const] : [];
   });
-  return { notifications: Object.fromEntries(own), chats: Object.fromEntries(chats.slice(0, maxChats)) };
+  return {
+    settings: { notifications: ownIn('notifications'), calls: ownIn('calls') },
+    chats: Object.fromEntries(chats.slice(0, maxChats)),
+  };
 }
 
-function takeChoices(services: Needs, deviceId: string, { notifications, chats: sent }: JsonObject) {
+function takeChoices(services: Needs, deviceId: string, { settings: chosen, chats: sent }: JsonObject) {
   const { chats, db, pcs, people } = services;
   const pc = pcs.store.get(deviceId);
   const person = people.repo.get((pc && pcs.memberAt(pc)) ?? '');
   if (!person || person.status === 'revoked')
     throw new OstrelError('forbidden', 'Only members of the company choose their notices in it.');
   refuseFlood(services, person.id, 'changes');
-  const chosen = asObject(notifications);
-  if (JSON.stringify(chosen).length <= maxLength) holdSettingsOf(services, 'notifications', person.id, chosen);
+  for (const section of sections) {
+    const values = pick(asObject(asObject(chosen)[section]), ownSettingsIn(section));
+    if (JSON.stringify(values).length <= maxLength) holdSettingsOf(services, section, person.id, values);
+  }
   const wanted = asObject(sent);
   const isSet = `SELECT id FROM conversations WHERE settings -> ('$."' || ? || '"') IS NOT NULL`;
   const setBefore = db.all(isSet, [ownSetting(person.id)]).map(({ id }) => String(id));

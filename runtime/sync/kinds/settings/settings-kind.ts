@@ -222,11 +222,9 @@ export class SettingsKind implements RecordKind {
  * The settings as that person has them, who may sit at another PC. Those who have none of their own, such as colleagues who
  * lead nothing, go by the owner's.
  */
-export function settingsOf(
-  { settings, kv, pcs }: Pick<Services, 'settings' | 'kv' | 'pcs'>,
-  personId: string,
-): Settings {
-  const here = settings.get();
+export function settingsOf(services: Pick<Services, 'settings' | 'kv' | 'pcs'>, personId: string): Settings {
+  const { kv, pcs } = services;
+  const here = services.settings.get();
   if (personId === pcs.person()) return here;
   const held = (key: string) => kv.get<DatedValues>(heldNamespace, key) ?? {};
   const owners = (section: SettingsSection) => {
@@ -239,7 +237,9 @@ export function settingsOf(
     return state && asObject(asObject(state.value).value);
   };
   const base = pcs.person() === humanId ? here : withOwn(here, owners);
-  return personId === humanId ? base : withOwn(base, theirs);
+  const settings = personId === humanId ? base : withOwn(base, theirs);
+  const timezone = pcs.zoneOf(personId);
+  return timezone ? { ...settings, profile: { ...settings.profile, timezone } } : settings;
 }
 
 function withOwn(settings: Settings, valuesIn: (section: SettingsSection) => JsonObject | undefined): Settings {
