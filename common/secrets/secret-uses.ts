@@ -12,6 +12,7 @@ export const secretUses = {
   mailbox: { by: 'a mailbox', own: false },
   github: { by: 'the GitHub sign-in', own: false },
   audioPort: { by: 'the Audio Port', own: false },
+  search: { by: 'the web search', own: false },
   restart: { by: 'the sign-in after a restart', own: false },
 } as const;
 

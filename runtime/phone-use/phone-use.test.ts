@@ -119,6 +119,22 @@ test('what is unknown asks in Secure mode alone, and a scroll asks for nothing',
   expect(secure.acted()).toEqual(['swipe']);
 });
 
+test('a step goes to the phone that the person was asked about, whichever one links meanwhile', async () => {
+  const work = await withPhoneApp({ mode: 'secure', phone: 'yes' });
+  work.phone.answers.ui_tree = () => {
+    throw { code: 'conflict', message: 'The app shows no elements.' };
+  };
+  work.services.pcs.store.patch('dev_p', { name: 'Kitchen' });
+  const tapped = work.call('phone.tap', inTheButton);
+  const { answer, summary } = await asked(work);
+  expect(summary).toMatch(/^Phone Kitchen: click/);
+  work.attach({ on: false });
+  work.attach({ deviceId: 'dev_q' });
+  answer('once');
+  expect((await tapped).text).toContain('No phone with the serial dev_p');
+  expect(work.acted()).toEqual([]);
+});
+
 test('an order and its amount are read first, whichever way the finger pays', async () => {
   const work = await withPhoneApp({ mode: 'trust', money: 'ask' });
   const { call, phone, acted } = work;

@@ -97,6 +97,13 @@ export class PhoneUse implements PhoneDriver {
     return [...this.app.devices(), ...(await this.#cabledDevices())];
   }
 
+  /** The one that is meant now. A step that is looked at or asked about first names it from then on, whichever phones link meanwhile. */
+  async meant(wanted?: string): Promise<string> {
+    if (wanted) return wanted;
+    const { driver } = await this.#route();
+    return driver === this.app ? this.app.steps.phones.pick() : this.cabled.devices.pick();
+  }
+
   async screenshot(wanted?: string, options?: StepOptions) {
     const { driver, serial } = await this.#route(wanted);
     return driver.screenshot(serial, options);

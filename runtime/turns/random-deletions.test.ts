@@ -159,7 +159,8 @@ async function playDeletions(seed: number): Promise<void> {
     takeQueued() {
       const runId = queued[0]?.runId;
       for (const line of queued.splice(0)) {
-        if (line.runId !== runId || !attempts.some((attempt) => attempt.runId === runId)) continue;
+        // A program that was stopped reads nothing more.
+        if (line.runId !== runId || !attempts.some((one) => one.runId === runId && !one.signal.aborted)) continue;
         if (recalls) read('from the queue', line.text);
         sessions.set(runId, `${sessions.get(runId)}\n${line.text}`);
         line.taken?.();

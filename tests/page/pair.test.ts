@@ -120,8 +120,10 @@ test('while a crowd asks, the phone that the person adds stands first, and one p
 test('a phone that pairs anew is offered the name that it was given, and takes the place of that one alone', async () => {
   const { home, phone } = await company(await launchSetUpRuntime({ peer: 'lan' }));
   const { myId = '' } = (await home.call('remote.state')).self;
+  let work = '';
   for (const name of ['Kitchen', 'Work']) {
     const device = phone();
+    work = device.id;
     const asked = await device.ask(myId);
     await home.call('remote.decide', { id: (await home.call('remote.state')).incoming[0]?.id, accept: true, name });
     await device.collect(asked);
@@ -131,7 +133,19 @@ test('a phone that pairs anew is offered the name that it was given, and takes t
   const anew = phone();
   const asked = await anew.ask(myId);
   await page.getByRole('button', { name: 'Accept…' }).click();
-  await page.getByRole('checkbox', { name: /^Replace the old Kitchen/ }).check();
+  const kitchen = page.getByRole('checkbox', { name: /^Replace the old Kitchen/ });
+  await kitchen.check();
+  const rename = async (name: string) => {
+    await home.call('devices.rename', { id: work, name });
+    await phone().ask(myId);
+  };
+  // Not the one that was ticked: a phone that got its name since.
+  await rename('Kitchen');
+  const both = page.getByRole('checkbox', { name: /^Replace the 2 old Kitchen/ });
+  await both.waitFor();
+  expect(await both.isChecked()).toBe(false);
+  await rename('Work');
+  await kitchen.waitFor();
   expect(await page.getByLabel('Device name').inputValue()).toBe('Kitchen');
   await page.getByRole('button', { name: 'Accept', exact: true }).click();
   await anew.collect(asked);

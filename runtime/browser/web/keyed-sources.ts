@@ -1,9 +1,7 @@
 import { systemId } from '../../../common/ids.ts';
 import { asObject, asObjects, asText, isPlainObject, type JsonObject, tryParseJson } from '../../../common/json.ts';
-import type { SecretInfo } from '../../../common/records/secret.ts';
 import { tryParseUrl } from '../../../common/web-hosts.ts';
-import { registrableDomain, siteSources } from '../../net/sites.ts';
-import { rulesOfKind } from '../../security/secrets/kind-rules.ts';
+import { type SearchServiceName, searchSecret } from '../../security/secrets/search-secret.ts';
 import type { ToolRun } from '../../tools/tool-context.ts';
 import { isWebUrl } from './fetch-rules.ts';
 import { readBody } from './read-body.ts';
@@ -29,21 +27,15 @@ interface ApiRequest {
   body?: JsonObject;
 }
 
-const providers = [
-  {
-    name: 'Brave Search',
-    word: /\bbrave\b/i,
-    domain: 'api.search.brave.com',
+const requests = {
+  'Brave Search': {
     address: 'braveSearchApi',
     request: ({ base, key, query, count }: Question): ApiRequest => ({
       url: `${base}/res/v1/web/search?${new URLSearchParams({ q: query, count: String(count) })}`,
       headers: { 'x-subscription-token': key },
     }),
   },
-  {
-    name: 'Tavily',
-    word: /\btavily\b/i,
-    domain: 'api.tavily.com',
+  Tavily: {
     address: 'tavilyApi',
     request: ({ base, key, query, count }: Question): ApiRequest => ({
       url: `${base}/search`,
@@ -51,10 +43,7 @@ const providers = [
       body: { query, max_results: count },
     }),
   },
-  {
-    name: 'Keenable',
-    word: /\bkeenable\b/i,
-    domain: 'api.keenable.ai',
+  Keenable: {
     address: 'keenableApi',
     request: ({ base, key, query }: Question): ApiRequest => ({
       url: `${base}/v1/search`,
@@ -62,31 +51,20 @@ const providers = [
       body: { query, snippet_max_length: maxSnippetChars },
     }),
   },
-] as const;
+} as const satisfies Record<SearchServiceName, object>;
 
 /** The search service that the vault holds a key or an address for. */
 export function searchKeySource({ services: { secrets, outside }, yes }: ToolRun): SearchSource | undefined {
-  const alone = secrets.list().filter(({ group }) => !group);
-  for (const { name, word, domain, address, request } of providers) {
-    // A key of another site stays there, whatever its name says.
-    const isFor = ({ label, source = '' }: SecretInfo) => {
-      const site = siteSources(source).map(registrableDomain)[0];
-      return site ? site === registrableDomain(domain) : word.test(label);
-    };
-    const secret = alone.find((one) => rulesOfKind(one.kind).isKey && isFor(one));
-    if (!secret) continue;
-    const search: SearchSource['search'] = async (query, count, signal) => {
-      // The app chose the place, not the agent.
-      const key = await secrets.use(secret.id, systemId, domain);
-      return ask(request({ base: outside.addresses[address], key, query, count }), signal);
-    };
-    return { name, keyed: true, search };
-  }
-  const searx = alone.find(({ label, kind }) => /searx/i.test(label) && !['card', 'password', 'totp'].includes(kind));
-  if (!searx) return undefined;
-  const search: SearchSource['search'] = async (query, _count, signal) =>
-    ask(searxRequest(await secrets.use(searx.id, yes), query), signal);
-  return { name: 'SearXNG', keyed: true, search };
+  const { secret, service } = searchSecret(secrets) ?? {};
+  if (!secret) return undefined;
+  const search: SearchSource['search'] = async (query, count, signal) => {
+    if (!service) return ask(searxRequest(await secrets.use(secret.id, yes), query), signal);
+    // The app chose the place, not the agent.
+    const key = await secrets.use(secret.id, systemId, service.domain);
+    const { address, request } = requests[service.name];
+    return ask(request({ base: outside.addresses[address], key, query, count }), signal);
+  };
+  return { name: service?.name ?? 'SearXNG', keyed: true, search };
 }
 
 function searxRequest(address: string, query: string): ApiRequest {

@@ -1,5 +1,7 @@
+import { basename } from 'node:path';
 import { blockErrorLines } from '../../../common/blocks/message/block-error-lines.ts';
 import { errorText } from '../../../common/errors.ts';
+import type { Attachment, Message } from '../../../common/records/message.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { wordsOfTurn } from '../../turns/input/words-of.ts';
@@ -178,30 +180,38 @@ export class ChatBlockDelivery {
       this.posted.add(chatId);
       this.#lineIds.set(key, (this.#lineIds.get(key) ?? new Map()).set(chatId, messageId));
     };
-    const sentAs = (part = '') => {
+    const sentAs = (part = '', files = block.files) => {
       // Without the chat's id, which may have changed since an earlier run.
-      const clientIdIn = (run: string) => `block:${run}:${chatBlockKey({ ...block, to: [] })}${part}`;
+      const clientIdIn = (run: string) => `block:${run}:${chatBlockKey({ ...block, files, to: [] })}${part}`;
       const [line] = [runId, ...earlierRunIds].flatMap(
         (run) => this.services.chats.messageStore.sent(chatId, clientIdIn(run)) ?? [],
       );
       return { clientId: clientIdIn(runId), line };
     };
     const whole = sentAs();
-    if (whole.line) return reached(whole.line.id);
+    const files = await filesNamedInTag(this.services, runId, block.files);
+    // Up to 0.3.60, the id of a line did not tell its files.
+    const former = files.length > 0 ? sentAs('', '').line : undefined;
+    const before = whole.line ?? (former && holdsAll(former, files) ? former : undefined);
+    if (before) return reached(before.id);
     if (await this.#holds(to, chatId, taken)) return;
 
-    const files = await filesNamedInTag(this.services, runId, block.files);
     const writer = { agentId, runId, target };
     const { attachments, errors } = await attachToBlock(this.services, writer, files);
     // A line that lacks files is another one: written again when they are there, the block goes out with them.
     const { clientId, line } =
       errors.length > 0 ? sentAs(` with ${attachments.map(({ fileId }) => fileId).join()}`) : whole;
-    reached((line ?? postChatBlock(this.services, { ...block, ...writer, attachments, clientId, read })).id);
+    const { body, level, unread } = block;
+    reached((line ?? postChatBlock(this.services, { body, level, ...writer, attachments, clientId, read })).id);
     if (errors.length > 0) {
       this.#failed.add(key);
       await this.notes.problem(texts.fileErrorsText(to, errors), mayTell);
     }
-    for (const fault of blockErrorLines(block.body)) await this.notes.fault(fault, mayTell);
+    const faults = [
+      ...blockErrorLines(body),
+      ...(unread.length > 0 ? [texts.unreadInTagText(block.to.join(' '), unread)] : []),
+    ];
+    for (const fault of faults) await this.notes.fault(fault, mayTell);
   }
 
   /** Holds a block back, once for each chat, when others wrote there after what the agent has seen. */
@@ -245,4 +255,9 @@ function problemOf({ to, body }: ChatBlock): string | undefined {
   if (to.length === 0) return texts.noChatIdText;
   if (!body) return texts.refusedText(to.join(' '), texts.onlyFilesText);
   return imitatedCall.test(body) ? texts.imitatedCallText(to.join(' ')) : undefined;
+}
+
+function holdsAll({ attachments }: Message, files: readonly string[]): boolean {
+  const isNamed = ({ name, fileId }: Attachment) => files.some((file) => file === fileId || basename(file) === name);
+  return attachments.length === files.length && attachments.every(isNamed);
 }

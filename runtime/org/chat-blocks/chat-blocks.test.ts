@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { humanId } from '../../../common/ids.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
+import { messageIdFor } from '../chats/lines/message-id.ts';
 import { ChatBlockDelivery, type DeliveryOptions } from './chat-block-delivery.ts';
 import { parseChatBlocks } from './parse-chat-blocks.ts';
 
@@ -10,9 +11,14 @@ test.each<[string, boolean, object]>([
   [
     `a <chat to="x, y x" files='p q;r' push>B</chat> c`,
     false,
-    { blocks: [{ to: ['x', 'y'], files: 'p q;r', level: 'push', body: 'B' }], rest: 'a  c' },
+    { blocks: [{ to: ['x', 'y'], files: 'p q;r', level: 'push', unread: [], body: 'B' }], rest: 'a  c' },
   ],
   ['<chat to="push" quiet>B</chat>', false, { blocks: [{ level: 'quiet' }] }],
+  [
+    `<chat to=x file="a.pdf" push='yes' loud files=b.pdf>B</chat>`,
+    false,
+    { blocks: [{ unread: ['file', 'push', 'loud'] }] },
+  ],
   ['`<chat to="x">`B</chat> <chat>C</chat>', true, { blocks: [] }],
   ['<chat to="x">A <chat to="y">B', false, { blocks: [], open: true }],
   ['<chat to="x">A <chat to="y">B</chat>', false, { blocks: [{ body: 'B' }], rest: '<chat to="x">A', open: false }],
@@ -185,8 +191,13 @@ test('files that a block sends go out, or the agent hears why not', async () => 
   expect(told).toEqual([]);
   await send('"a.pdf"', '');
   await send('“a.pdf”', 'Curly');
-  expect((await sent()).slice(3)).toEqual([['Here', 'a.pdf', 'late.pdf'], ['Curly']]);
-  expect(told).toEqual([expect.stringContaining('files and no words'), expect.stringContaining('“a.pdf”')]);
+  await send('"" file="a.pdf"', 'Singular');
+  expect((await sent()).slice(3)).toEqual([['Here', 'a.pdf', 'late.pdf'], ['Curly'], ['Singular']]);
+  expect(told).toEqual([
+    expect.stringContaining('files and no words'),
+    expect.stringContaining('“a.pdf”'),
+    expect.stringContaining('"file" in its tag meant nothing'),
+  ]);
 });
 
 test('what a run that was cut off has sent goes out again only with files that it lacked', async () => {
@@ -209,4 +220,23 @@ test('what a run that was cut off has sent goes out again only with files that i
   expect(services.chats.messages(room)).toHaveLength(2);
   add('late.pdf');
   expect(await resume()).toMatchObject([{ name: 'late.pdf' }]);
+});
+
+test('what a run sent before the app was updated does not go out again', async () => {
+  const { services, room, ben, blocks, posted } = await delivering();
+  for (const name of ['a.pdf', 'b.pdf']) writeFileSync(join(services.paths.workspace, name), name);
+  const texts = ['a.pdf', 'b.pdf'].map((file) => `<chat to="${room}" files="${file}">Here</chat>`);
+  blocks.text(texts[0] ?? '');
+  const [line] = await posted();
+  const runId = line?.runId ?? '';
+  // Up to 0.3.60, the id of a line knew nothing of its files.
+  const id = messageIdFor(room, `block:${runId}:normal||Here`);
+  services.db.run('UPDATE messages SET id = ? WHERE id = ?', [id, line?.id ?? '']);
+  const next = services.runs.start({ agentId: ben, trigger: 'message' }).id;
+  const options = { agentId: ben, runId: next, readSoFar: () => new Map(), wakeOnHold: true, earlierRunIds: [runId] };
+  const again = new ChatBlockDelivery(services, options);
+  again.segment(texts.join(''), true);
+  await again.done();
+  const files = services.chats.messages(room).map(({ attachments }) => attachments[0]?.name);
+  expect(files).toEqual(['a.pdf', 'b.pdf']);
 });

@@ -300,7 +300,7 @@ function rejoinChats(services: Services, { id, name }: Pick<Person, 'id' | 'name
   for (const chatId of chatsLeftByPerson(db, id, since))
     guarded(log, 'a chat was not joined again', () => {
       // Whoever comes into a task's room reads all of it, and their work went to others meanwhile.
-      if (tasks.repo.get(chatId) && !belongsInRoom(services, chatId, id)) return;
+      if (tasks.repo.get(chatId) && !belongsInRoom(services, chatId, id, since)) return;
       chats.setMembers(chatId, { add: [id] }, humanId);
       const chat = chats.require(chatId);
       const { wasDirect, ...rest } = chat.settings;

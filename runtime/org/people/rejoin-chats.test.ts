@@ -3,6 +3,7 @@ import { humanId } from '../../../common/ids.ts';
 import { callMethod } from '../../../tests/support/call-method.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
 import { openDirectChat } from '../chats/direct/open-direct-chat.ts';
+import { ensureTaskRoom } from '../task-rooms/task-room.ts';
 
 test('whoever is taken back reads on their phone what was said while they were there, and nothing in between', async () => {
   const { services, mara, ann, chat, say } = await testCompany();
@@ -40,4 +41,20 @@ test('whoever is taken back reads on their phone what was said while they were t
   for (const id of [group, direct]) expect(await read(id)).toEqual(['First stay', 'Second stay', 'Third stay']);
   const found = await callMethod(services, 'chats.search', { text: 'without' }, scope);
   expect(found).toEqual([]);
+});
+
+test('whoever is taken back is not in the room of work that went to others as they left', async () => {
+  const { services, ann } = await testCompany();
+  const { tasks, people, clock, chats } = services;
+  const quest = tasks.create({ title: 'Fair', kind: 'quest', createdBy: humanId }).id;
+  const { id } = tasks.create({ title: 'Stand', parentId: quest, assigneeKind: 'human', createdBy: humanId });
+  ensureTaskRoom(services, quest, humanId);
+  await tasks.give(id, ann, humanId);
+  expect(chats.isMember(quest, ann)).toBe(true);
+  clock.advance(1000);
+  people.revoke(ann);
+  clock.advance(1000);
+  people.takeBack(ann);
+  people.joinedWith(ann, { id: 'phone', name: 'Phone' });
+  expect(chats.isMember(quest, ann)).toBe(false);
 });

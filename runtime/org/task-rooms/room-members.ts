@@ -68,17 +68,22 @@ export function leaveTaskRoom(services: Services, { before }: { before: Task }):
   tasks.emitStored(roomId, ...tasks.repo.children(roomId).map(({ id }) => id));
 }
 
-/** Whether somebody who is or was in a task's room has a part in that work, or was added by hand. */
-export function belongsInRoom(services: Services, roomId: string, personId: string): boolean {
+/** Whether somebody who is or was in a task's room has a part in that work, or was added by hand. `leftAt`: with the company. */
+export function belongsInRoom(services: Services, roomId: string, personId: string, leftAt = Infinity): boolean {
   const { chats, tasks } = services;
   const work = [tasks.repo.get(roomId) ?? [], tasks.repo.children(roomId)].flat();
-  if (work.some((part) => [...taskPeople(services, part), ...giversOf(part), handedOverBy(part)].includes(personId)))
+  if (
+    work.some((part) =>
+      [...taskPeople(services, part), ...giversOf(part), handedOverBy(part, leftAt)].includes(personId),
+    )
+  )
     return true;
   const member = chats.conversationStore.member(roomId, personId);
   return member !== undefined && chats.messageStore.tellsOfJoining(roomId, personId, member.joinedAt);
 }
 
-/** Whoever says that they can't do it reads what is said to that, until somebody else is given it. */
-function handedOverBy({ ledger }: Task): string | undefined {
-  return ledger.changes?.findLast(({ kind, undone }) => kind === 'give' && undone === undefined)?.by;
+/** Whoever says that they can't do it reads what is said to that, until somebody else is given it. Who left had to hand it over. */
+function handedOverBy({ ledger }: Task, leftAt: number): string | undefined {
+  const last = ledger.changes?.findLast(({ kind, undone }) => kind === 'give' && undone === undefined);
+  return last && last.at < leftAt ? last.by : undefined;
 }

@@ -11,7 +11,8 @@ import { isOnOwnPanel, refuseOwnApp } from './refuse-own-app.ts';
 import { screenFacts, siteIn } from './screen-facts.ts';
 
 interface PhoneCommit {
-  serial?: string;
+  /** The phone that is `meant`, and that then gets the step. */
+  serial: string;
   /** As the steps of a browser are called. */
   action: 'click' | 'drag' | 'type' | 'press';
   key?: string;
@@ -27,7 +28,7 @@ interface PhoneCommit {
 
 /** Asks before a step that would send, publish or pay, by the same rules as in a browser. Throws the refusal. */
 export async function approvePhoneStep(context: ToolRun, step: PhoneCommit): Promise<Yes> {
-  const { phoneUse, secrets } = context.services;
+  const { phoneUse, secrets, pcs } = context.services;
   const { serial, at, value, scrolls, bubble, confirms } = step;
   const options = stepOptions(context);
   await refuseOwnApp(context.services, serial, options);
@@ -35,12 +36,13 @@ export async function approvePhoneStep(context: ToolRun, step: PhoneCommit): Pro
   if (bubble && at && (await isOnOwnPanel(context.services, { serial, at }, options))) return free;
   if (context.yes.named?.app) requirePlace(context, await phoneUse.uiTree(serial, options));
   if (!commitChecksOn(context)) return free;
+  const phone = `Phone ${pcs.nameOf(serial) ?? serial}`;
   const target = async () => {
     const tree = await phoneUse.uiTree(serial, options).catch(() => undefined);
-    if (!tree) return { where: 'Phone', ...(!scrolls && { unread: true as const }) };
+    if (!tree) return { where: phone, ...(!scrolls && { unread: true as const }) };
     const facts = screenFacts(tree, { at, typed: value, careful: isCareful(context), behind: behind(phoneUse, tree) });
     const app = tree.nodes[0]?.pkg ?? 'an app';
-    const where = { where: `Phone ${tree.serial}, ${app}`, seller: joined([app, siteIn(tree)]) };
+    const where = { where: `${phone}, ${app}`, seller: joined([app, siteIn(tree)]) };
     const { name = '', shown = '', role } = facts;
     const mayPay = scrolls === 'aside' && role && paymentSight(facts) === 'shown';
     if (scrolls && !mayPay && !mayCommitBy(shown) && !mayCommitBy(name)) return where;

@@ -72,9 +72,10 @@ export const enterPhoneInputTool = defineTool({
     const summary = 'Enter a stored input recording on the phone';
     return phoneEffect(withSecretNames(context, summary, [secret], 'entered on the phone, never shown'), context);
   },
-  async run({ secret, serial }, context) {
+  async run({ secret, serial: wanted }, context) {
     const id = recordingIdOf(context, secret);
     context.status('checking the phone screen');
+    const serial = await context.services.phoneUse.meant(wanted);
     const state = await context.services.phoneUse.state(serial, stepOptions(context));
     // What stands on a lock screen is nobody's order.
     if (!blockingNote(state)) {

@@ -39,8 +39,9 @@ export const openOnPhoneTool = defineTool({
   refusedNow: (_, { url, package: name, app }) => (url || name || app ? undefined : 'Give url, app or package.'),
   describe: ({ url, package: name, app }, context) =>
     phoneEffect(`Open ${label(url || name || app)} on the phone`, context),
-  async run({ url: given, package: name, app, serial }, context) {
+  async run({ url: given, package: name, app, serial: wanted }, context) {
     endCheckout(context);
+    const serial = await context.services.phoneUse.meant(wanted);
     const secrets = await useSecrets(context, given ? [given] : []);
     const url = given && secrets.fill(given);
     for (const id of secretHandleIds(given ?? '')) {

@@ -47,8 +47,9 @@ export const tapPhoneTool = defineTool({
   does: 'sends',
   shows: 'inside',
   describe: ({ x, y }, context) => phoneEffect(`Tap the phone at ${x},${y}`, context),
-  async run({ x, y, serial, bubble }, context) {
+  async run({ x, y, serial: wanted, bubble }, context) {
     context.status('tapping on the phone');
+    const serial = await context.services.phoneUse.meant(wanted);
     const at = { x: Math.round(x), y: Math.round(y) };
     await approvePhoneStep(context, { action: 'click', serial, at, bubble });
     await context.services.phoneUse.tap(serial, at, stepOptions(context, bubble));
@@ -78,7 +79,8 @@ export const swipePhoneTool = defineTool({
   does: 'sends',
   shows: 'inside',
   describe: ({ x1, y1, x2, y2 }, context) => phoneEffect(`Swipe on the phone from ${x1},${y1} to ${x2},${y2}`, context),
-  async run({ x1, y1, x2, y2, via, durationMs, serial }, context) {
+  async run({ x1, y1, x2, y2, via, durationMs, serial: wanted }, context) {
+    const serial = await context.services.phoneUse.meant(wanted);
     const [from, to] = [
       { x: x1, y: y1 },
       { x: x2, y: y2 },
@@ -109,7 +111,8 @@ export const pressPhoneKeyTool = defineTool({
   does: 'sends',
   shows: 'inside',
   describe: ({ key }, context) => phoneEffect(`Press ${key} on the phone`, context, isQuietKey(key)),
-  async run({ key, serial }, context) {
+  async run({ key, serial: wanted }, context) {
+    const serial = await context.services.phoneUse.meant(wanted);
     const pressed = pressingKeys[key.trim().toLowerCase().replace('keycode_', '')];
     if (pressed) await approvePhoneStep(context, { action: 'press', key: pressed, serial });
     return `Pressed ${await context.services.phoneUse.key(serial, key, stepOptions(context))}. ${notVerified}`;
@@ -129,8 +132,9 @@ export const typeOnPhoneTool = defineTool({
   waitFor: 'phone',
   lookUp: askAboutStored,
   describe: ({ text }, context) => phoneEffect(`Type ${text.length} characters on the phone`, context),
-  async run({ text, serial }, context) {
+  async run({ text, serial: wanted }, context) {
     context.status('typing on the phone');
+    const serial = await context.services.phoneUse.meant(wanted);
     await approvePhoneStep(context, { action: 'type', value: text, serial });
     const secrets = await valuesToType(context, text, serial);
     const reads = await context.services.phoneUse.type(serial, secrets.fill(text), stepOptions(context));

@@ -3,6 +3,7 @@ import { githubSecretId } from '../../../common/methods/github.ts';
 import { secretHandleIds } from '../../../common/secrets/secret-handles.ts';
 import type { SecretUse } from '../../../common/secrets/secret-uses.ts';
 import type { Services } from '../../services.ts';
+import { searchSecret } from './search-secret.ts';
 import { audioPortSecretId } from './secret-refusal.ts';
 import { serviceAccountId, teamKeyId } from './team-secrets.ts';
 
@@ -23,6 +24,7 @@ export function usesOfSecrets({ apps, computer, kv, secrets, settings }: KnowsUs
     mailbox: apps.secretIds('mail'),
     github: [githubSecretId],
     audioPort: [audioPortSecretId],
+    search: [searchSecret(secrets)?.secret.id],
     restart: [computer.signIn?.config()?.secretId],
   };
   const uses = new Map<string, Set<SecretUse>>();

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { declineFromReason } from '../../../common/blocks/answers/decline.ts';
 import { humanId } from '../../../common/ids.ts';
+import { ensureTaskRoom } from '../../org/task-rooms/task-room.ts';
 import { CompanyOfMembers, type PlayedPc } from './company-of-members.test-support.ts';
 
 /** What the people at that PC see of the company. */
@@ -139,3 +140,23 @@ test.each([{ whole: true }, { whole: false }])(
     for (const pc of [back, office, anns]) expect(shownAt(pc), pc.name).toEqual(['Launch: Ready?']);
   },
 );
+
+test('what was said in the room of a task is back on all PCs, though the room was removed and opened again since', async () => {
+  const { company, home, office } = await CompanyOfMembers.start();
+  const { id } = home.services.tasks.create({ title: 'Pack', createdBy: humanId, assigneeKind: 'human' });
+  const say = async ({ services }: PlayedPc, body: string) => {
+    ensureTaskRoom(services, id, humanId);
+    services.chats.send({ conversationId: id, authorId: humanId, body });
+    await company.meet();
+  };
+  await say(home, 'Two shirts');
+  const backup = company.backUp(home);
+  home.services.chats.remove(id);
+  await company.meet();
+  await say(office, 'And a coat');
+  const back = await company.putBack(home, backup);
+  await company.meet();
+  const said = ({ services: { chats } }: PlayedPc) =>
+    chats.messages(id).flatMap(({ kind, body }) => (kind === 'text' ? body : []));
+  for (const pc of [back, office]) expect(said(pc).sort(), pc.name).toEqual(['And a coat', 'Two shirts']);
+});

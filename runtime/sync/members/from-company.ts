@@ -219,13 +219,15 @@ function hasLeft(members: JsonObject[]): boolean {
 /** The company says who is in its chats: nobody else is, and no later time here says otherwise. */
 function settledMembers(here: JsonObject[], came: JsonObject[], now: number): JsonObject[] {
   const lastMove = ({ joined_at, left_at }: JsonObject) => Math.max(asNumber(joined_at) ?? 0, asNumber(left_at) ?? 0);
+  const isIn = ({ left_at }: JsonObject) => (left_at ?? null) === null;
   const before = new Map(here.map((member) => [member.member_id, member]));
   const settled = came.map((member) => {
     const known = before.get(member.member_id);
     before.delete(member.member_id);
-    if (!known || lastMove(known) <= lastMove(member)) return member;
+    const isLater = !known || lastMove(known) < lastMove(member);
+    if (isLater || (lastMove(known) === lastMove(member) && isIn(known) === isIn(member))) return member;
     const at = lastMove(known) + 1;
-    return member.left_at === null ? { ...member, joined_at: at } : { ...member, left_at: at };
+    return isIn(member) ? { ...member, joined_at: at } : { ...member, left_at: at };
   });
   return [
     ...settled,

@@ -592,9 +592,11 @@ test('a member leaves a chat and finds it on their list again when they are adde
   await callMethod(anns.services, 'chats.members', { id: shared, remove: [humanId] });
   await company.settle();
   expect([isListed(), home.services.chats.isMember(shared, ann)]).toEqual([false, false]);
+  // A PC that has just come back notes in the same moment that its person had left.
+  anns.services.db.run("UPDATE members SET left_at = ? WHERE member_id = 'human'", [company.clock.now()]);
   home.services.chats.setMembers(shared, { add: [ann] }, humanId);
   await company.settle();
-  expect(isListed()).toBe(true);
+  expect([isListed(), anns.services.chats.isMember(shared, humanId)]).toEqual([true, true]);
 });
 
 test('a member opens the tasks that are given to them, and asks there, whoever leads them and whatever is linked', async () => {

@@ -77,3 +77,18 @@ test('the backup stands over what was changed while a clock was ahead', async ()
   await meet();
   expect([home, laptop].map(({ db }) => db.get('SELECT text FROM chat_notes')?.text)).toEqual(['By train', 'By train']);
 });
+
+test('a chat that is back takes new lines, though the last one in it had been deleted', async () => {
+  const { home, laptop, meet, chat, putBack } = await setUp();
+  const say = (body: string) => home.chats.send({ conversationId: chat, authorId: humanId, body, deliver: false }).id;
+  const last = say('four');
+  await meet();
+  home.chats.removeMessage(last, humanId);
+  await meet();
+  laptop.chats.remove(chat);
+  await putBack();
+  await meet();
+  say('five');
+  expect(await meet()).toEqual([]);
+  expect(found(laptop, chat).lines?.sort()).toEqual(['five', 'one', 'three', 'two']);
+});

@@ -26,10 +26,16 @@ export function noteWholeRestore(db: Database, now: number, replaced?: Database)
     (replaced?.all('SELECT key FROM sync_units WHERE gone = 1 AND kind = ?', [kind]) ?? [])
       .map(({ key }) => String(key))
       .filter((id) => db.get(`SELECT 1 FROM ${kind} WHERE id = ?`, [id]));
+  // The room of a task that was removed may have been opened again since, without what was said in it.
+  const openedAnew = (replaced?.all('SELECT id, created_at FROM conversations') ?? [])
+    .map(({ id, created_at }) => ({ id: String(id), createdAt: Number(created_at) }))
+    .filter((chat) => db.get('SELECT 1 FROM conversations WHERE id = :id AND created_at < :createdAt', chat))
+    .map(({ id }) => id);
   if (replaced) markFromAhead(db, now, replaced);
   const kv = new KvStore(db);
   kv.set(...place, now, now);
-  kv.set(...due, { conversations: removed('conversations'), messages: removed('messages') } satisfies Removed, now);
+  const conversations = [...removed('conversations'), ...openedAnew];
+  kv.set(...due, { conversations, messages: removed('messages') } satisfies Removed, now);
 }
 
 /** What was changed while a clock was ahead would else stand over the backup on the other PCs. */

@@ -213,10 +213,12 @@ function saidBefore(services: Services, turn: Turn): Said[] {
   // What the person stopped has left its words there.
   const isHeard = (id: string) =>
     lines.some(({ runId, state, body }) => runId === id && body && (state === 'stopped' || state === 'failed'));
-  // A line shows neither blocks nor `<idle/>`.
-  const stands = (id: string, text: string) => {
+  const wasCutOff = (id: string | undefined) => unfinishedBefore.some((run) => run.id === id);
+  // A line shows neither blocks nor `<idle/>`. A later run that was cut off, too, may have said it along with its own words.
+  const stands = (id: string, at: number, text: string) => {
     const { rest } = parseChatBlocks(text, { final: true });
-    return lines.some(({ runId, state, body }) => runId === id && state === 'final' && body.includes(rest));
+    const isOf = (line: Message) => line.runId === id || (wasCutOff(line.runId) && line.createdAt >= at);
+    return lines.some((line) => line.state === 'final' && isOf(line) && line.body.includes(rest));
   };
   return unfinishedBefore
     .toReversed()
@@ -224,7 +226,8 @@ function saidBefore(services: Services, turn: Turn): Said[] {
     .flatMap(({ id }) => runs.items(id, { kinds: ['note'] }))
     .flatMap(({ runId, createdAt, data: { text, stays } }) => {
       const isSaid = stays === 'always' || stays === 'last';
-      const isMissing = isSaid && !stands(runId, asText(text)) && !hasAnsweredSince(services, turn, createdAt);
+      const isMissing =
+        isSaid && !stands(runId, createdAt, asText(text)) && !hasAnsweredSince(services, turn, createdAt);
       return isMissing ? { text: asText(text), stays } : [];
     });
 }

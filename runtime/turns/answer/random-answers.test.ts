@@ -1,6 +1,9 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { humanId } from '../../../common/ids.ts';
-import { minuteMs } from '../../../common/time/durations.ts';
+import type { Message } from '../../../common/records/message.ts';
+import { minuteMs, secondMs } from '../../../common/time/durations.ts';
 import { randomNumbers } from '../../../tests/support/random-numbers.ts';
 import { settled, testTurns } from '../../../tests/support/test-turns.ts';
 
@@ -8,6 +11,13 @@ type Company = Awaited<ReturnType<typeof testTurns>>;
 type Attempt = Awaited<ReturnType<Company['next']>>;
 
 const plays = Number(process.env.RANDOM_ANSWERS) || 6;
+
+/** Some answers to other chats differ by their files alone. */
+const inFile = (item: string) => item.endsWith('2') || item.endsWith('5');
+const block = (chatId: string, item: string) =>
+  inFile(item) ? `<chat to="${chatId}" files="${item}.pdf">Here.</chat>` : `<chat to="${chatId}">re ${item}.</chat>`;
+const timesIn = ({ body, attachments }: Message, item: string) =>
+  body.split(`re ${item}.`).length - 1 + attachments.filter(({ name }) => name === `${item}.pdf`).length;
 
 /** Ben answers each question that he reads, once, and again only when he is told that nobody heard him. */
 class Mind {
@@ -47,7 +57,7 @@ class Mind {
     );
     const answers = [...new Map(open.map(([, chatId = '', item = '']) => [item, chatId]))].map(([item, chatId]) => {
       this.#said.add(item);
-      return chatId === ownChatId ? `re ${item}.` : `<chat to="${chatId}">re ${item}.</chat>`;
+      return chatId === ownChatId ? `re ${item}.` : block(chatId, item);
     });
     const text = answers.sort().join(' ') || '<idle/>';
     const delta = `${this.#words && '\n\n'}${text}`;
@@ -79,11 +89,13 @@ class Mind {
 
   #read(text: string): void {
     this.#given += `\n${text}`;
-    const [, open = ''] = /No answer of mine to (.*) was posted/.exec(text) ?? [];
+    const [, open = ''] = /No answer of mine to (.*?) was posted/.exec(text) ?? [];
     for (const seq of open.match(/#\d+/g) ?? [])
       for (const [, item = ''] of text.matchAll(new RegExp(`${seq}\\] (q\\d+)\\?`, 'g'))) this.#said.delete(item);
+    const [, kept = ''] = /stands before what I write now \("(.*?)"\)/.exec(text) ?? [];
+    for (const [, item = ''] of kept.matchAll(/re (q\d+)\./g)) this.#said.add(item);
     for (const [, chatId = ''] of text.matchAll(/<chat to="(\S+)"> block (?:is|was) held: /g))
-      for (const [, item = ''] of this.#words.matchAll(new RegExp(`to="${chatId}">re (q\\d+)`, 'g')))
+      for (const [, item = ''] of this.#words.matchAll(new RegExp(`to="${chatId}"(?: files="|>re )(q\\d+)`, 'g')))
         if (!this.isHeard(item)) this.#said.delete(item);
   }
 }
@@ -99,19 +111,22 @@ test('whatever comes, is corrected or breaks off: each line gets one answer, in 
     const story: string[] = [];
     let items = 0;
     const chatOf = () => services.turns.activity()[0]?.conversationId ?? '';
-    const isHeard = (item: string) => rooms.some((id) => answers(id).some(({ body }) => body.includes(`re ${item}.`)));
+    const isHeard = (item: string) => rooms.some((id) => answers(id).some((line) => timesIn(line, item) > 0));
     const step = async (what: string) => {
       story.push(what);
+      services.clock.advance(secondMs);
       const waiting = attempts.shift();
       if (waiting) mind.begin(waiting);
       if (what === 'say') {
         const chatId = rooms[random(2)]!;
         const item = `q${++items}`;
+        writeFileSync(join(services.paths.workspace, `${item}.pdf`), item);
         asked.set(say(chatId, `${item}?`).id, { chatId, item });
       } else if (what === 'correct' && mind.isAtWork) {
         const last = [...asked].at(-1);
         if (last?.[1].chatId !== chatOf() || isHeard(last[1].item)) return;
         last[1].item = `q${++items}`;
+        writeFileSync(join(services.paths.workspace, `${last[1].item}.pdf`), last[1].item);
         services.chats.edit(last[0], `${last[1].item}?`, humanId);
       } else if (what === 'write' && mind.isAtWork) mind.write(chatOf());
       else if (what === 'finish' && mind.isAtWork) {
@@ -122,7 +137,9 @@ test('whatever comes, is corrected or breaks off: each line gets one answer, in 
         await company.restart();
         mind.cutOff();
       }
-      await settled();
+      // A file that is sent takes as long as it likes.
+      do await settled();
+      while (services.turns.runner.live.size > 0 && !mind.isAtWork && attempts.length === 0);
     };
     const steps = ['say', 'say', 'say', 'correct', 'write', 'finish', 'finish', 'break off'];
     for (let n = 0; n < 25; n++) await step(steps[random(steps.length)]!);
@@ -131,7 +148,7 @@ test('whatever comes, is corrected or breaks off: each line gets one answer, in 
       if (!mind.isAtWork && attempts.length === 0) await pass(2 * minuteMs);
     }
     const found = [...asked.values()].map(({ chatId, item }) => {
-      const texts = (id: string) => answers(id).filter(({ body }) => body.includes(`re ${item}.`)).length;
+      const texts = (id: string) => answers(id).reduce((sum, line) => sum + timesIn(line, item), 0);
       return [item, texts(chatId), rooms.reduce((sum, id) => sum + texts(id), 0)];
     });
     expect(found, `${seed}: ${story.join(', ')}`).toEqual([...asked.values()].map(({ item }) => [item, 1, 1]));

@@ -101,3 +101,23 @@ test('what was said beside a note is heard though a reminder cuts the turn off',
   await (await next()).end('I noted it. <idle/>');
   expect(answers(room).map(({ body }) => body)).toEqual(['Three months.\n\nI noted it.']);
 });
+
+test('what was said beside a note is heard once, however often the app restarts before the turn is through', async () => {
+  const { services, chat, say, next, restart, answers, ben } = await testTurns();
+  const room = chat([ben]);
+  say(room, 'What is the notice period?');
+  const first = await next();
+  for (const event of [says('Three months.'), calls('memory.write')]) first.onEvent(event);
+  services.clock.advance(1000);
+  await restart();
+  const second = await next();
+  expect(second.text).toContain('stands before what I write now ("Three months.")');
+  second.onEvent(says('I noted it.'));
+  services.clock.advance(1000);
+  say(room, 'And her number?');
+  for (const event of [calls('memory.write'), says('555 0134.')]) second.onEvent(event);
+  services.clock.advance(1000);
+  await restart();
+  await (await next()).end('555 0134.');
+  expect(answers(room).map(({ body }) => body)).toEqual(['Three months.\n\nI noted it.', '555 0134.']);
+});

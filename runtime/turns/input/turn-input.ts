@@ -7,7 +7,7 @@ import { isWords, type Message } from '../../../common/records/message.ts';
 import type { Run } from '../../../common/records/run.ts';
 import { isLate } from '../../../common/schedules/late.ts';
 import { agentOwnerOf, assignerOf, isClosedStatus } from '../../../common/tasks/task-state.ts';
-import { oneLine } from '../../../common/text/cut-text.ts';
+import { brief, oneLine } from '../../../common/text/cut-text.ts';
 import { listText } from '../../../common/text/present-texts.ts';
 import { threadOf } from '../../../common/threads.ts';
 import { dayAndTime, dayMonthTime } from '../../../common/time/format-time.ts';
@@ -22,6 +22,7 @@ import type { Services } from '../../services.ts';
 import { personZone } from '../../storage/person-zone.ts';
 import type { Wake } from '../../tasks/wakes/wake.ts';
 import { isBackSince } from '../../tasks/work/taken/task-left.ts';
+import { lackedTools } from '../../tools/offer/lacked-tools.ts';
 import { colleagueView, noteColleagues, threadOfTurn } from '../../visibility/colleague-turn.ts';
 import { hasAnsweredSince, unansweredSeqs } from '../answer/answer-rule.ts';
 import { placeOfWords } from '../answer/words-place.ts';
@@ -40,6 +41,7 @@ import { effectsApartText, isAskedAgain, isResumed, runsLookedAt, unknownEffects
 import { colleaguesOfTurn } from './speakers.ts';
 
 const linesLookedAt = 30;
+const maxSaidChars = 300;
 const comesFirst = 'This comes first: I see to it, and say what there is to say, before I go on with anything else.';
 
 /** What one attempt gives the engine to read. From here on the turn counts the chat's lines as seen. */
@@ -50,6 +52,7 @@ export async function turnInput(services: Services, turn: Turn): Promise<InputIt
   const said = (text: string, at = services.clock.now()) =>
     `[${dayMonthTime(at, personZone(services), services.clock.now())}] ${agent.name.replaceAll(':', ' ')} (me): ${text}`;
   const texts = [
+    taskText(services, turn.work),
     ...wakeNotes(services, wakes),
     ...notes.map(({ text, at }) => said(text, at)),
     unknownEffectsText(services, turn),
@@ -60,9 +63,9 @@ export async function turnInput(services: Services, turn: Turn): Promise<InputIt
     stoppedElsewhereText(services, turn),
     lostAnswerText(services, turn),
     changedSinceText(services, turn, chat?.text),
-    chat?.text,
-  ].filter(Boolean);
-  const text = [taskText(services, turn.work), ...texts].filter(Boolean).join('\n\n');
+  ];
+  const lacked = lackedTools([...texts, chat?.text].join('\n'), { services, mode: agent.mode, runId: turn.runId });
+  const text = [...texts, lacked, chat?.text].filter(Boolean).join('\n\n');
   const images = await raceAbort(turn.signal, namedPictures(services, chat?.images ?? [])).catch(() => []);
   // What was deleted while the pictures were made ready is not handed in.
   if (services.ledger.deletions > deletions && !turn.signal.aborted) return turnInput(services, turn);
@@ -250,8 +253,13 @@ function lostAnswerText(services: Services, turn: Turn): string {
   }
   if (!isResumed(work) && hasAnsweredElsewhere(services, turn)) return '';
   const open = unansweredSeqs(services, turn).map((seq) => `#${seq}`);
-  if (open.length > 0)
-    return `No answer of mine to ${listText(open)} was posted: whatever I had begun to write reached nobody. I answer now, whole.`;
+  const said = services.secrets.redact(turn.draft.words(''));
+  if (open.length > 0) {
+    const lost = `No answer of mine to ${listText(open)} was posted`;
+    return said
+      ? `${lost} yet. What I had said beside my calls stands before what I write now ("${brief(said, maxSaidChars)}"): I add what is missing.`
+      : `${lost}: whatever I had begun to write reached nobody. I answer now, whole.`;
+  }
   if (hasAnsweredSince(services, turn)) return 'I have answered here since I was cut off. I add only what is missing.';
   const isHeard = isResumed(work) && placeOfWords(services, turn).to !== undefined;
   return isHeard ? 'If I had begun an answer when I was cut off, it reached nobody: I write it again, whole.' : '';

@@ -77,6 +77,21 @@ test('amid large outputs a fold keeps to its aim, and older words stay beside a 
   expect(JSON.stringify(folded())).toContain('Line 29 ');
 });
 
+test.each([
+  ['work', 'Read them all', Array.from({ length: 60 }, () => report)],
+  ['pasted words', `Read this: ${report.repeat(10)}`, []],
+])('newest %s that alone take more than the room leave what people said before', async (_, newest, outputs) => {
+  const { services, mara, store, past } = await marasThread();
+  past('Never write to Paul Kern');
+  past(newest, ...outputs);
+  fitWindow(services, store, 'run_next', 4000);
+  const entries = services.ledger.entries(mara, 'main');
+  const said = JSON.stringify(entries);
+  expect(said).toContain('Never write to Paul Kern');
+  expect(said.includes('Read them all')).toBe(outputs.length > 0);
+  expect(shownTokens(entries)).toBeLessThanOrEqual(4000);
+});
+
 test('a deleted line, a forgotten text and a value saved later leave the ledger', async () => {
   const { services, mara, past, items } = await marasThread();
   const { line } = past('My salary is modest');

@@ -13,7 +13,7 @@ const maxNamed = 3;
 export const deleteSecretsTool = defineTool({
   name: 'secrets.delete',
   description:
-    'Deletes catalog entries by id, by route, or all of them, on linked PCs too. What Tamsel, a connected app or a mailbox works with goes only when named by id.',
+    'Deletes catalog entries by id, by route, or all of them, on linked PCs too. What Tamsel, a connected app, a mailbox or the web search works with goes only when named by id.',
   fields: {
     ids: secretFields.ids.about("A login or card id: all its fields; a field handle's id: that field."),
     route: secretFields.routeFilter,

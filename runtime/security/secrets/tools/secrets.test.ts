@@ -110,13 +110,14 @@ test("deleting all spares the app's own credentials, and a blank route deletes n
   expect(await json('secrets.delete', { ids: [id, 'none'] })).toMatchObject({ removed: ['Own'], notFound: ['none'] });
 });
 
-test('deleting all spares what apps and mailboxes use, which an export takes along', async () => {
+test('deleting all spares what apps, mailboxes and the web search use, which an export takes along', async () => {
   const { services, json } = await secretsCompany();
   const { secrets, paths } = services;
   const fields = [{ field: 'password', kind: 'password' as const, value: 'the-mail-password' }];
   const mail = await secrets.saveGroup({ label: 'Mail', kind: 'login', fields });
   for (const id of ['app', 'broken', 'shop'])
     await secrets.save({ id, label: id, kind: 'token', value: `key of ${id}` });
+  await secrets.save({ label: 'Tavily', kind: 'api_key', value: 'the-search-key' });
   const write = (name: string, content: object) =>
     writeFileSync(join(paths.data, 'connectors', name), JSON.stringify(content));
   const headers = { Authorization: 'Bearer secret://app' };
@@ -124,7 +125,7 @@ test('deleting all spares what apps and mailboxes use, which an export takes alo
   const mcpServers = { Tasks: { url: 'https://tasks.example', headers }, Notes: { env: { KEY: 'secret://broken' } } };
   write('mcp.json', { mcpServers });
   write('mail.json', { mailboxes: { Office: { address: 'a@b.example', password: `secret://${mail.fields[0]?.id}` } } });
-  expect((await exportSecrets(services, { file: tempFolder() })).count).toBe(4);
+  expect((await exportSecrets(services, { file: tempFolder() })).count).toBe(5);
   expect((await json('secrets.delete', { all: true })).removed).toEqual(['shop']);
 });
 

@@ -177,7 +177,7 @@ class NewPlaces {
   add(line: Message, { first, from }: Arrival): number {
     const { id, conversationId, authorId, authorKind, createdAt, silent } = line;
     const room = this.#rooms.get(conversationId) ?? this.#open(conversationId);
-    const earlier = room.earlier.placeOf(line) ?? this.#placeOfDeleted(line);
+    const earlier = room.earlier.placeOf(line) ?? this.#placeOfDeleted(line, room.seq);
     if (earlier !== undefined) return earlier;
     const before = room.seq++;
     if (!silent) room.lastMessageAt = room.updatedAt = Math.max(createdAt, room.lastMessageAt ?? 0);
@@ -199,14 +199,14 @@ class NewPlaces {
     return room.seq;
   }
 
-  /** Where the line stood here of which this says that it was deleted. */
-  #placeOfDeleted({ conversationId, meta: { status } }: Message): number | undefined {
+  /** Where the line stood here of which this says that it was deleted. A chat that was deleted, too, and is back counts anew. */
+  #placeOfDeleted({ conversationId, meta: { status } }: Message, lastSeq: number): number | undefined {
     const deletedId = asText(status?.details?.tombstone);
     if (!deletedId) return undefined;
     const { db, chats } = this.services;
     const seq = chats.deletedPlaces.seqOf(deletedId);
     const sql = 'SELECT 1 FROM messages WHERE conversation_id = ? AND seq = ?';
-    return seq === undefined || db.get(sql, [conversationId, seq]) ? undefined : seq;
+    return seq === undefined || seq > lastSeq || db.get(sql, [conversationId, seq]) ? undefined : seq;
   }
 
   save(): void {

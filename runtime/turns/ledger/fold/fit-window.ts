@@ -16,6 +16,7 @@ import type { ThreadStore } from '../thread-store.ts';
  * of large outputs stays above its aim, and each turn pays for that.
  */
 const saidShare = 0.125;
+const none: ReadonlySet<string> = new Set();
 
 /**
  * Folds a thread until it takes at most `room` tokens, the least missed things first. It aims at half of that: each
@@ -42,7 +43,10 @@ export function fitWindow(services: Services, store: ThreadStore, runId: string,
 
   if (fold.tokens() <= room) return;
   fold.follow(windowPlan(fold.entries, { pinned, runs: new Set() }));
-  fold.hideOldest(room, ({ itemId }) => !pinned.has(itemId));
+  // The newest words give way as a whole before all that was said earlier: they may be a paste that no window holds.
+  const short = saidByPeople(services, fold.entries, () => true, room * saidShare);
+  for (const kept of [said, short, none])
+    fold.hideOldest(room, ({ itemId }) => !pinned.has(itemId) && !kept.has(itemId));
   // What was to stay for good gives way too, or the agent could never work again.
   fold.hideOldest(room, () => true, 'fold');
 }

@@ -41,7 +41,7 @@ export function AcceptForm({ request, onClose }: { request: ShownRequest; onClos
   const [personId, setPersonId] = useState<string>();
   /** The person of the same name who it is not. */
   const [otherId, setOtherId] = useState<string>();
-  /** The older ones that it is said to be, by their names: of what it calls itself alone nobody knows. */
+  /** The ids of the older ones that it is said to be: of what it calls itself alone nobody knows. */
   const [again, setAgain] = useState<readonly string[]>([]);
   const [edited, setEdited] = useState<PersonFormValue>();
   /** Until it is changed here, the name follows what the person there types. */
@@ -59,7 +59,12 @@ export function AcceptForm({ request, onClose }: { request: ShownRequest; onClos
   const whose = isKnown ? 'existing' : isAsked ? undefined : 'new';
   const picked = people.find((one) => one.id === personId);
   const older = olderPhones(request, whose === 'existing' ? personId : undefined);
-  const replaced = older.filter(({ name }) => again.includes(name));
+  const olderByName = [...new Set(older.map(({ name }) => name))].map((name) =>
+    older.filter((one) => one.name === name),
+  );
+  // One that joins these while the form is open was not meant by their tick.
+  const isTicked = (phones: OlderPhone[]) => phones.every((phone) => again.includes(phone.id));
+  const replaced = olderByName.filter(isTicked).flat();
   const deviceName = typedDeviceName ?? replaced[0]?.name ?? (isUnnamed ? '' : request.name);
   /** Whose device it becomes, where that is known. */
   const joins = isCompany ? (isKnown ? picked : undefined) : people.find((one) => one.id === request.user?.id);
@@ -158,16 +163,19 @@ export function AcceptForm({ request, onClose }: { request: ShownRequest; onClos
           )}
         </div>
       )}
-      {[...new Set(older.map(({ name }) => name))].map((name) => (
+      {olderByName.map((phones) => (
         <div
-          key={name}
+          key={phones[0]?.name}
           class="whole"
           title="Removes the older rows from the company; such a phone joins again with a code"
         >
           <Checkbox
-            label={replaceLabel(older.filter((phone) => phone.name === name))}
-            checked={again.includes(name)}
-            onChange={(on) => setAgain(on ? [...again, name] : again.filter((other) => other !== name))}
+            label={replaceLabel(phones)}
+            checked={isTicked(phones)}
+            onChange={(on) => {
+              const others = again.filter((id) => phones.every((phone) => phone.id !== id));
+              setAgain(on ? [...others, ...phones.map(({ id }) => id)] : others);
+            }}
           />
         </div>
       ))}
