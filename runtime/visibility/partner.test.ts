@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { callPerson } from '../../common/calls/call-ids.ts';
 import { chatKind } from '../../common/chats/chat-kind.ts';
 import { errorText } from '../../common/errors.ts';
 import { humanId } from '../../common/ids.ts';
@@ -7,6 +8,7 @@ import { assigneeOf } from '../../common/tasks/task-state.ts';
 import { hourMs } from '../../common/time/durations.ts';
 import { callers, callMethod } from '../../tests/support/call-method.ts';
 import { testCompany } from '../../tests/support/test-company.ts';
+import { participantOf } from '../calls/log/participant.ts';
 import { keepOwnPast } from '../devices/company/keep-own-past.ts';
 import { saidBy } from '../memory/words/said-by.ts';
 import { sourceOfText } from '../memory/words/whose-text.ts';
@@ -14,6 +16,7 @@ import { authorName } from '../org/agent-texts/lines/author-name.ts';
 import { lineContext } from '../org/agent-texts/lines/line-context.ts';
 import { ingestBlockTodos } from '../org/chat-blocks/block-todos.ts';
 import { buildRpcRegistry } from '../rpc/registrars.ts';
+import { changeAuthor } from '../security/changes/change-author.ts';
 import { speakersOf } from '../turns/input/speakers.ts';
 import { behindTask } from './behind-task.ts';
 import { runAsCaller } from './caller.ts';
@@ -140,6 +143,19 @@ test('what they muted and pinned before they joined with their PC goes on for th
   expect(await seen()).toMatchObject({ pinned: true, settings: { notifications: 'mentions' } });
   vi.mocked(services.pcs.person).mockReturnValue(humanId);
   expect([(await seen()).pinned, (await seen()).settings.notifications]).toEqual([false, undefined]);
+});
+
+test('what somebody does at a partner’s PC bears the partner’s name', async () => {
+  const { services, ann } = await testCompany();
+  services.settings.update({ profile: { name: 'Dana' } });
+  const names = () => [
+    participantOf(services, { key: 'pc', name: 'PC', personId: callPerson('user:1') }).person,
+    changeAuthor(services, { kind: 'owner', main: true, person: true }).name,
+    changeAuthor(services, { kind: 'device', deviceId: 'phone' }).name,
+  ];
+  expect(names()).toEqual(['Dana', 'Dana', "Dana's phone"]);
+  vi.spyOn(services.pcs, 'person').mockReturnValue(ann);
+  expect(names()).toEqual(['Ann', 'Ann', "Dana's phone"]);
 });
 
 test('a partner reads what the owner and an agent say to each other, and neither writes nor answers there', async () => {
