@@ -17,6 +17,7 @@ import { tellOfKeptSecrets } from './members/kept-secrets.ts';
 import { noteLinkedTimes } from './members/linked-times.ts';
 import { shareMembersName } from './members/members-name.ts';
 import { tellOwnNotices } from './members/members-notices.ts';
+import { shareMembersReads } from './members/members-reads.ts';
 import { tellMembersOfNotes } from './members/notes-news.ts';
 import { tellOfMissedPlans } from './members/plans-for-members.ts';
 import { tellWhatIsShared } from './members/tell-what-is-shared.ts';
@@ -42,6 +43,7 @@ export function startSync(services: Services): () => void {
     tellOfKeptSecrets(services),
     shareMembersName(services),
     tellOwnNotices(services),
+    shareMembersReads(services),
     noteLinkedTimes(services),
     tellOfNewsWhileAway(services),
     tellOfMissedPlans(services),

@@ -82,6 +82,7 @@ export const peerRights = {
   'blocks.event': bulk(members),
   'people.name': text(members),
   'people.notices': text(members),
+  'people.reads': text(anyPc),
   'sync.have': bulk(anyPc),
   'sync.units': bulk(anyPc),
   'sync.seen': bulk(anyPc),
