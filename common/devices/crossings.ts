@@ -68,7 +68,7 @@ export const crossings = {
   chat_notes: { all: leaders },
   knowledge: { all: leadersPcs },
   calendar_events: { all: ownPcs },
-  reads: { all: leaders },
+  reads: { all: [...ownPcs, 'ownPhone', 'furtherPhone'] },
   blocks: { all: leadersPcs },
   record: { all: leadersPcs, some: ['colleaguesPc'] },
   words: { all: ownPcs },

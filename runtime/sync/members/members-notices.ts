@@ -10,6 +10,7 @@ import type { Services } from '../../services.ts';
 import { ownSettingsIn } from '../../storage/settings/registry/registry.ts';
 import { refuseFlood } from '../../visibility/bring-limit.ts';
 import { companysAmong } from '../../visibility/company-chats.ts';
+import { holdsCompany } from '../../visibility/partner.ts';
 import { hasSettingsOf, holdSettingsOf } from '../kinds/settings/settings-kind.ts';
 import { pick } from './record-for-member.ts';
 
@@ -104,6 +105,8 @@ function takeChoices(services: Needs, deviceId: string, { settings: chosen, chat
   if (!person || person.status === 'revoked')
     throw new OstrelError('forbidden', 'Only members of the company choose their notices in it.');
   refuseFlood(services, person.id, 'changes');
+  // Made a CEO since, they choose on the PC that has all of the company.
+  if (holdsCompany(services, person.id)) return { ok: true };
   for (const section of sections) {
     const values = pick(asObject(asObject(chosen)[section]), ownSettingsIn(section));
     if (JSON.stringify(values).length <= maxLength) holdSettingsOf(services, section, person.id, values);
