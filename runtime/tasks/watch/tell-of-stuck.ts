@@ -8,8 +8,8 @@ import { brief, countOf, cutText } from '../../../common/text/cut-text.ts';
 import { presentTexts } from '../../../common/text/present-texts.ts';
 import { dayMs, hourMs } from '../../../common/time/durations.ts';
 import { dayAndTime } from '../../../common/time/format-time.ts';
+import { inTimeWindow, usualNight } from '../../../common/time/time-window.ts';
 import { guarded } from '../../../machine/log/log.ts';
-import { isNightNow } from '../../calls/ring/ring-alert.ts';
 import type { Services } from '../../services.ts';
 import { personZone } from '../../storage/person-zone.ts';
 import { settingsOf } from '../../sync/kinds/settings/settings-kind.ts';
@@ -47,7 +47,9 @@ export function tellOfStuck(services: Services): number {
   const { at: toldAt, named } = lastNotice(services, idle);
   // A person hears of it as of something that waits for them, which rings at any hour.
   const isTimeFor = (personId: string) => {
-    return !isNightNow(settingsOf(services, personId), now) && Math.abs(now - (toldAt[personId] ?? 0)) >= noticeEveryMs;
+    const { notifications, profile } = settingsOf(services, personId);
+    const isNight = inTimeWindow(now, profile.timezone, notifications.quietHours ?? usualNight);
+    return !isNight && Math.abs(now - (toldAt[personId] ?? 0)) >= noticeEveryMs;
   };
   const known = new Map<string, boolean>();
   const isTime = ({ id }: IdleWork) => {
