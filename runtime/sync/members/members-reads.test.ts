@@ -42,3 +42,23 @@ test('what a member reads on a phone is read on their own PC, and the other way 
   expect(await unread()).toEqual([0, 0]);
   expect(onPhoneOf(bob)).toBe(3);
 });
+
+test('a partner’s mark comes to their PC, and the owner’s to nobody', async () => {
+  const { company, home } = await CompanyOfMembers.start();
+  const lea = home.services.people.save({ name: 'Lea', role: 'ceo' }).id;
+  company.clock.advance(1000);
+  const leas = await company.join(home, 'leas', lea);
+  for (const { services } of company.pcs) shareMembersReads(services);
+  await company.meet();
+  const { chats } = home.services;
+  const id = chats.create({ title: 'Launch', agentIds: [], people: [lea], createdBy: humanId }).id;
+  for (const authorId of [humanId, lea, humanId]) chats.send({ conversationId: id, authorId, body: 'Hello' });
+  await company.settle();
+  const told: string[] = [];
+  company.onSaid = ({ method, what }) => method === 'people.reads' && told.push(JSON.stringify(what));
+  for (const person of [lea, humanId]) chats.markRead(id, person, chats.get(id)?.lastSeq ?? 0);
+  await company.settle();
+  expect((await callMethod(leas.services, 'chats.get', { id })).unread).toBe(0);
+  expect(told.filter((what) => what.includes(`"${humanId}"`))).toEqual([]);
+  expect(told).not.toEqual([]);
+});
