@@ -52,13 +52,15 @@ test('a partner’s mark comes to their PC, and the owner’s to nobody', async 
   await company.meet();
   const { chats } = home.services;
   const id = chats.create({ title: 'Launch', agentIds: [], people: [lea], createdBy: humanId }).id;
-  for (const authorId of [humanId, lea, humanId]) chats.send({ conversationId: id, authorId, body: 'Hello' });
+  chats.send({ conversationId: id, authorId: humanId, body: 'Hello' });
   await company.settle();
+  const unread = async () => (await callMethod(leas.services, 'chats.get', { id })).unread;
+  expect(await unread()).toBe(1);
   const told: string[] = [];
   company.onSaid = ({ method, what }) => method === 'people.reads' && told.push(JSON.stringify(what));
   for (const person of [lea, humanId]) chats.markRead(id, person, chats.get(id)?.lastSeq ?? 0);
   await company.settle();
-  expect((await callMethod(leas.services, 'chats.get', { id })).unread).toBe(0);
+  expect(await unread()).toBe(0);
   expect(told.filter((what) => what.includes(`"${humanId}"`))).toEqual([]);
   expect(told).not.toEqual([]);
 });
