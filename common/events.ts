@@ -69,7 +69,8 @@ export interface RuntimeEvents {
   'person.removed': { id: string };
   'people.piles': Record<never, never>;
   /** `silent`: so they have chosen. A member's choice is known on their own PC alone. */
-  'person.notice': Notice & { personId: string; silent?: true };
+  /** `notOnPhones`: by what the person has chosen. */
+  'person.notice': Notice & { personId: string; silent?: true; notOnPhones?: true };
 
   // Chats
   'conversation.upserted': ChatSummary;

@@ -66,7 +66,7 @@ interface ComputerOptions {
 type Needed = Pick<
   Services,
   | ('secrets' | 'supervisor' | 'log' | 'paths' | 'outside' | 'security' | 'host' | 'clock')
-  | ('kv' | 'bus' | 'settings' | 'pointers' | 'devices' | 'pcs')
+  | ('kv' | 'bus' | 'settings' | 'agents' | 'people' | 'pointers' | 'devices' | 'pcs')
 >;
 
 /** Sees and operates this PC's screen for agents. The person comes first, and their Stop holds for all of it. */

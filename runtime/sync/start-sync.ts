@@ -16,6 +16,8 @@ import { shareLineFiles } from './members/files-across.ts';
 import { tellOfKeptSecrets } from './members/kept-secrets.ts';
 import { noteLinkedTimes } from './members/linked-times.ts';
 import { shareMembersName } from './members/members-name.ts';
+import { tellOwnNotices } from './members/members-notices.ts';
+import { shareMembersReads } from './members/members-reads.ts';
 import { tellMembersOfNotes } from './members/notes-news.ts';
 import { tellOfMissedPlans } from './members/plans-for-members.ts';
 import { tellWhatIsShared } from './members/tell-what-is-shared.ts';
@@ -40,6 +42,8 @@ export function startSync(services: Services): () => void {
     tellMembersOfNotes(services),
     tellOfKeptSecrets(services),
     shareMembersName(services),
+    tellOwnNotices(services),
+    shareMembersReads(services),
     noteLinkedTimes(services),
     tellOfNewsWhileAway(services),
     tellOfMissedPlans(services),

@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { callPerson } from '../../common/calls/call-ids.ts';
 import { chatKind } from '../../common/chats/chat-kind.ts';
 import { errorText } from '../../common/errors.ts';
 import { humanId } from '../../common/ids.ts';
@@ -7,12 +8,15 @@ import { assigneeOf } from '../../common/tasks/task-state.ts';
 import { hourMs } from '../../common/time/durations.ts';
 import { callers, callMethod } from '../../tests/support/call-method.ts';
 import { testCompany } from '../../tests/support/test-company.ts';
+import { participantOf } from '../calls/log/participant.ts';
+import { keepOwnPast } from '../devices/company/keep-own-past.ts';
 import { saidBy } from '../memory/words/said-by.ts';
 import { sourceOfText } from '../memory/words/whose-text.ts';
 import { authorName } from '../org/agent-texts/lines/author-name.ts';
 import { lineContext } from '../org/agent-texts/lines/line-context.ts';
 import { ingestBlockTodos } from '../org/chat-blocks/block-todos.ts';
 import { buildRpcRegistry } from '../rpc/registrars.ts';
+import { changeAuthor } from '../security/changes/change-author.ts';
 import { speakersOf } from '../turns/input/speakers.ts';
 import { behindTask } from './behind-task.ts';
 import { runAsCaller } from './caller.ts';
@@ -93,6 +97,67 @@ test('a partner’s page hears of them as "human", whatever names them', async (
   expect(naming).toEqual([]);
 });
 
+test('what a partner mutes or pins stays so for them alone', async () => {
+  const { services, mara, ann, chat } = await testCompany();
+  services.people.save({ id: ann, role: 'ceo' });
+  vi.spyOn(services.pcs, 'of').mockImplementation((id) => (id === ann ? [services.pcs.self()!] : []));
+  const id = chat([mara], { people: [ann] });
+  const person = vi.spyOn(services.pcs, 'person');
+  const toldOf = () => {
+    const told: string[] = [];
+    const stops = [
+      services.bus.on('person.notice', () => told.push('elsewhere')),
+      services.notifications.addOtherPcs(() => told.push('here')),
+    ];
+    for (const each of [humanId, ann])
+      services.notifications.notify({ person: each }, { kind: 'reply', title: 'Tea', body: '', conversationId: id });
+    services.clock.advance(hourMs);
+    for (const stop of stops) stop();
+    return told;
+  };
+  const seen = async () => {
+    const { pinned, settings } = await callMethod(services, 'chats.get', { id });
+    return [pinned, settings.notifications, settings.sound];
+  };
+
+  person.mockReturnValue(ann);
+  await callMethod(services, 'chats.update', { id, pinned: true, settings: { notifications: 'off' } });
+  await callMethod(services, 'chats.update', { id, settings: { sound: false } });
+  expect([await seen(), toldOf()]).toEqual([[true, 'off', false], ['elsewhere']]);
+  person.mockReturnValue(humanId);
+  expect([await seen(), toldOf()]).toEqual([[false, undefined, undefined], ['here']]);
+  await callMethod(services, 'chats.update', { id, settings: { notifications: 'off' } });
+  person.mockReturnValue(ann);
+  await callMethod(services, 'chats.update', { id, pinned: false, settings: { notifications: null, sound: null } });
+  expect([await seen(), toldOf()]).toEqual([[false, undefined, undefined], ['here']]);
+});
+
+test('what they muted and pinned before they joined with their PC goes on for them, and comes to nobody else', async () => {
+  const { services, mara, ann, chat } = await testCompany();
+  services.people.save({ id: ann, role: 'ceo' });
+  const id = chat([mara]);
+  services.chats.update(id, { pinned: true, settings: { notifications: 'mentions' } }, humanId);
+  vi.spyOn(services.pcs, 'person').mockReturnValue(ann);
+  keepOwnPast(services);
+  const seen = async () => callMethod(services, 'chats.get', { id });
+  expect(await seen()).toMatchObject({ pinned: true, settings: { notifications: 'mentions' } });
+  vi.mocked(services.pcs.person).mockReturnValue(humanId);
+  expect([(await seen()).pinned, (await seen()).settings.notifications]).toEqual([false, undefined]);
+});
+
+test('what somebody does at a partner’s PC bears the partner’s name', async () => {
+  const { services, ann } = await testCompany();
+  services.settings.update({ profile: { name: 'Dana' } });
+  const names = () => [
+    participantOf(services, { key: 'pc', name: 'PC', personId: callPerson('user:1') }).person,
+    changeAuthor(services, { kind: 'owner', main: true, person: true }).name,
+    changeAuthor(services, { kind: 'device', deviceId: 'phone' }).name,
+  ];
+  expect(names()).toEqual(['Dana', 'Dana', "Dana's phone"]);
+  vi.spyOn(services.pcs, 'person').mockReturnValue(ann);
+  expect(names()).toEqual(['Ann', 'Ann', "Dana's phone"]);
+});
+
 test('a partner reads what the owner and an agent say to each other, and neither writes nor answers there', async () => {
   const { services, say, ben, ann } = await testCompany();
   services.people.save({ id: ann, role: 'ceo' });
@@ -145,6 +210,7 @@ test("what an agent's `ot` notes for the person is for the one who wants its wor
   const todoFrom = async () => {
     const { id: conversationId } = await callMethod(services, 'chats.direct', { memberId: ben });
     await callMethod(services, 'messages.send', { conversationId, body: 'What do I still need?' });
+    for (let n = 0; n < 30; n++) services.chats.send({ conversationId, authorId: ben, body: `Report ${n}` });
     const runId = services.runs.start({ agentId: ben, trigger: 'message', conversationId }).id;
     const { id } = await callMethod(
       services,

@@ -44,7 +44,7 @@ function leadsStill(db: Database, personId: string): boolean {
   return db.get(`SELECT 1 FROM people p WHERE id = ? AND ${isActiveCeo}`, [personId]) !== undefined;
 }
 
-/** Who of those who lead the company wants some work: whoever gave the task, or spoke last in the chat. */
+/** Who of those who lead the company wants some work: whoever gave the task, spoke last in the chat, or is in it without the owner. */
 export function leaderOfWork(
   { db, chats, tasks }: Pick<Services, 'db' | 'chats' | 'tasks'>,
   { conversationId, taskId }: { conversationId?: string; taskId?: string },
@@ -53,7 +53,10 @@ export function leaderOfWork(
   if (partner && leadsStill(db, partner)) return partner;
   const lines = conversationId ? chats.messages(conversationId, { limit: linesLookedAt }) : [];
   const last = lines.findLast((line) => line.authorKind === 'human' && isWords(line));
-  return last && ledLine(db, last) ? last.authorId : humanId;
+  if (last) return ledLine(db, last) ? last.authorId : humanId;
+  // A routine may have written there alone for weeks.
+  const members = conversationId ? chats.members(conversationId).map(({ memberId }) => memberId) : [];
+  return members.includes(humanId) ? humanId : (members.find((id) => leadsStill(db, id)) ?? humanId);
 }
 
 /** A partner reads the one-to-one chats of two others, and neither writes nor answers there. */

@@ -1,6 +1,7 @@
 // The page of every PC calls its own person "human". At a partner's PC the records call the owner so, and the partner by the id of
 // their entry: what the page asks and reads there is put into its words at this one place.
 import { isDirectChat } from '../../common/chats/direct-pair.ts';
+import { ownInChat } from '../../common/chats/own-in-chat.ts';
 import type { EachField } from '../../common/columns.ts';
 import { humanId, ownerEntryId } from '../../common/ids.ts';
 import { asObject, isPlainObject, type JsonObject } from '../../common/json.ts';
@@ -69,16 +70,19 @@ export class PartnersPage {
     return { ...asObject(data), name: numbers.userOf(humanId)?.name ?? name };
   }
 
-  /** With what they have not read there. A chat between two others is listed with those of the team, to be read. */
+  /** With what they have not read there, and have set for themselves. A chat between two others is listed with those of the team, to be read. */
   #chat(chat: ChatSummary): ChatSummary {
     const member = chat.members.find(({ memberId }) => memberId === this.personId);
     const { unread, important } = colleagueUnread(this.services.db, { member, times: 'all' });
     const isOthers = isDirectChat(chat) && !member;
+    const { pinned = false, notifications, sound } = ownInChat(chat.settings, this.personId);
     return {
       ...chat,
       unread,
       importantUnread: important || undefined,
-      ...(isOthers && { ofOthers: true, settings: { ...chat.settings, hiddenFromList: true } }),
+      pinned,
+      settings: { ...chat.settings, notifications, sound, ...(isOthers && { hiddenFromList: true }) },
+      ...(isOthers && { ofOthers: true }),
     };
   }
 

@@ -2,6 +2,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { humanId } from '../../../common/ids.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { callMethod } from '../../../tests/support/call-method.ts';
+import { heldTargetsNamespace } from '../../devices/push/web-push.ts';
 import { openDirectChat } from '../../org/chats/direct/open-direct-chat.ts';
 import { CompanyOfMembers, type PlayedPc } from '../../sync/members/company-of-members.test-support.ts';
 import { Calls } from '../calls.ts';
@@ -71,6 +72,16 @@ test('in their chat alone, a call rings the colleague, and ends with a word abou
     'Ann cannot be called now: none of their devices can be reached.',
   );
   expect(home.services.chats.messages(conversationId)).toHaveLength(said.length);
+
+  // A phone of hers takes pushes by way of another PC of the company.
+  const { kv, numbers } = home.services;
+  const keys = { p256dh: Buffer.alloc(65, 4).toString('base64url'), auth: Buffer.alloc(16).toString('base64url') };
+  const data = { endpoint: 'https://push.example.org/ann', keys };
+  const device = numbers.deviceByRef(anns.id)?.n;
+  kv.set(heldTargetsNamespace, data.endpoint, { endpoint: data.endpoint, data, key: 'theirs', device, person: ann }, 0);
+  expect(await callMethod(home.services, 'calls.start', { conversationId })).toMatchObject({
+    callId: expect.any(String),
+  });
 });
 
 test('a colleague calls the owner from her own PC, and any PC of theirs takes it or declines', async () => {

@@ -35,13 +35,13 @@ async function ringableDevices(
   memberId: string,
   { agentId: by = '', why = calledText, alert = 'sound' }: Wish = {},
 ): Promise<Ringable | { why: string }> {
-  const { pwa, pcs, devices: links } = services;
+  const { pcs, devices: links } = services;
   const isOwner = memberId === services.pcs.person();
   // Their PCs ring by themselves, as soon as they hear of it.
   const theirs = isOwner
     ? [pcs.nameOf() ?? 'PC']
     : pcs.of(memberId).flatMap((pc) => (links.isOnline(pc.id) ? (pcs.nameOf(pc.id) ?? pc.name) : []));
-  const targets = await (isOwner ? personsTargets(services, memberId) : pwa.push.ownTargets(memberId));
+  const targets = await personsTargets(services, memberId);
   const phones = ringing(services, targets, { by, why, alert, person: memberId });
   const names = [...theirs, ...phones.map(({ target }) => target.deviceId ?? 'browser')];
   if (names.length > 0) return { names, phones };

@@ -4,6 +4,7 @@ import { surfaceName } from '../../../common/pointer/surface.ts';
 import type { Point, TimedPoint } from '../../../common/pointer/timed-point.ts';
 import { brief } from '../../../common/text/cut-text.ts';
 import type { Services } from '../../services.ts';
+import { knownMemberName } from '../../visibility/member-names.ts';
 import type { ComputerActor } from '../computer-actor.ts';
 
 const surface = surfaceName('screen', 'local');
@@ -11,7 +12,9 @@ const mostOthers = 3;
 
 /** Where agents and the person point on this PC's screen. */
 export class ScreenPointers {
-  constructor(private readonly services: Pick<Services, 'pointers' | 'settings' | 'clock'>) {}
+  constructor(
+    private readonly services: Pick<Services, 'pointers' | 'settings' | 'agents' | 'people' | 'pcs' | 'clock'>,
+  ) {}
 
   agent(caller: ComputerActor | undefined, { x, y }: Point, action: string, path?: TimedPoint[]): void {
     if (!caller) return;
@@ -21,8 +24,9 @@ export class ScreenPointers {
 
   person({ x, y, idleMs = 0, window }: HandsResults['cursor']): void {
     if (x === undefined || y === undefined) return;
-    const { pointers, settings, clock } = this.services;
-    const actor = { kind: 'person', id: humanId, name: settings.get().profile.name || 'Someone' } as const;
+    const { pointers, pcs, clock } = this.services;
+    const name = knownMemberName(this.services, pcs.person()) ?? 'Someone';
+    const actor = { kind: 'person', id: humanId, name } as const;
     const target = window ? { role: 'window', name: brief(window, 80) } : undefined;
     pointers.point({ surface, actor, x, y, action: 'move', at: clock.now() - idleMs, target });
   }

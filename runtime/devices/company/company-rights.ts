@@ -81,6 +81,8 @@ export const peerRights = {
   'notes.changed': text(leaders),
   'blocks.event': bulk(members),
   'people.name': text(members),
+  'people.notices': text(members),
+  'people.reads': text(anyPc),
   'sync.have': bulk(anyPc),
   'sync.units': bulk(anyPc),
   'sync.seen': bulk(anyPc),

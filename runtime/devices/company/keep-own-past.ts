@@ -1,5 +1,6 @@
 import { orderedPair } from '../../../common/chats/direct-pair.ts';
-import { jsonObject, toJson } from '../../../common/columns.ts';
+import { type OwnInChat, ownInChatPatch } from '../../../common/chats/own-in-chat.ts';
+import { type EachField, jsonObject, toJson } from '../../../common/columns.ts';
 import { humanId } from '../../../common/ids.ts';
 import type { ChatSettings } from '../../../common/records/conversation.ts';
 import type { Services } from '../../services.ts';
@@ -55,6 +56,15 @@ export function keepOwnPast({ db, kv, clock, pcs, bus }: Pick<Services, 'db' | '
        WHERE json_valid(payload) AND kind = 'message' AND owner_id = :person`,
       { person, pc: pcs.self()?.id ?? null },
     );
+    for (const row of db.all('SELECT id, pinned, settings FROM conversations')) {
+      const { notifications, sound, ...settings } = jsonObject<ChatSettings>(row.settings) ?? {};
+      const own = { notifications, sound, pinned: row.pinned === 1 || undefined } satisfies EachField<OwnInChat>;
+      if (Object.values(own).every((value) => value === undefined)) continue;
+      db.run('UPDATE conversations SET pinned = 0, settings = ? WHERE id = ?', [
+        toJson({ ...settings, ...ownInChatPatch(person, own) }),
+        String(row.id),
+      ]);
+    }
     for (const row of db.all(`SELECT id, settings FROM conversations WHERE settings ->> '$.directPair' IS NOT NULL`)) {
       const settings = jsonObject<ChatSettings>(row.settings);
       const [one = '', other = ''] = settings?.directPair ?? [];

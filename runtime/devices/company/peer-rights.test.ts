@@ -24,7 +24,8 @@ const decided = `
   sync.units c m e            sync.seen c m e             sync.digest c m e           sync.wakes c m e
   agents.handover c m         sync.ledger c               sync.file c                 logins.renew c m
   agents.models c             files.ofLine c m e          work.press c                splits.merge c
-  notes.changed c e           computer.programs c         people.name c m`;
+  notes.changed c e           computer.programs c         people.name c m
+  people.notices c m          people.reads c m e`;
 const roles = { c: 'ceo', m: 'employee', e: 'employer' } as const satisfies Record<string, LinkRole>;
 
 test('each method for linked PCs serves those whose PCs may call it, and no method comes without a decision', async () => {

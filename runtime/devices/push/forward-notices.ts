@@ -13,7 +13,8 @@ export function forwardNotices({
   mesh.hooks.relayNotice = async (notice) => void (await push.relay(notice));
   const stops = [
     notifications.addChannel((notice) => guardedAsync(log, 'web push failed', () => push.notify(notice, pcs.person()))),
-    bus.on('person.notice', ({ personId, ...notice }) => {
+    bus.on('person.notice', ({ personId, notOnPhones, ...notice }) => {
+      if (notOnPhones) return;
       const tell = () => Promise.all([push.notify(notice, personId), push.relay(notice, personId)]);
       void guardedAsync(log, 'push to a person failed', tell, { personId });
     }),

@@ -28,7 +28,7 @@ export function tellOtherPcs({ notifications, devices, pcs, bus, log }: Needs): 
       for (const pc of pcs.of(pcs.person())) void tell(pc, notice);
     }),
     // Each of their PCs decides for itself whether it sounds.
-    bus.on('person.notice', ({ personId, silent: _, ...notice }) => {
+    bus.on('person.notice', ({ personId, silent: _, notOnPhones: __, ...notice }) => {
       for (const pc of pcs.of(personId)) void tell(pc, notice);
     }),
   ];

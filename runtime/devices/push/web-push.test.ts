@@ -40,8 +40,8 @@ test('a subscription ends when its push service knows it no more, and for no oth
   expect(services.log.problems()).toEqual(['push rejected', 'push rejected']);
 });
 
-test('a notice is relayed to the owner’s devices alone, signed by the key under which each subscribed', async () => {
-  const { taken, services, push } = await pushService(['201-window', '410-own']);
+test('a notice is relayed to its person’s devices alone, signed by the key under which each subscribed', async () => {
+  const { taken, services, push } = await pushService(['201-window', '410-own', '201-person']);
   const { kv, host, people, numbers, pcs } = services;
   const { id: personId } = people.save({ name: 'Ann' });
   const { id: ceoId } = people.save({ name: 'Bob', role: 'ceo' });
@@ -60,7 +60,8 @@ test('a notice is relayed to the owner’s devices alone, signed by the key unde
     '410-own': { device: own },
     '201-anns': { device: anns },
     '201-bobs': { device: bobs },
-    '201-person': { person: personId },
+    '201-person': { person: personId, device: anns },
+    '201-left': { person: personId, device: 99 },
     '201-gone': { device: 99 },
     '201-strange': { key: p256().pub },
   };
@@ -74,5 +75,8 @@ test('a notice is relayed to the owner’s devices alone, signed by the key unde
     ['201-window', key.pub],
     ['410-own', key.pub],
   ]);
-  expect(push.heldTargets()).toHaveLength(6);
+  expect(push.heldTargets()).toHaveLength(7);
+
+  expect(await push.relay(notice, personId)).toBe(1);
+  expect(taken().map(([path]) => path)).toContain('201-person');
 });

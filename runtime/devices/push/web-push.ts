@@ -85,13 +85,13 @@ export class WebPush {
     );
   }
 
-  /** Of these, those of somebody who leads the company: this PC's person, unless told otherwise. */
+  /** Of these, the person's: of whoever sits at this PC, unless told otherwise. */
   relayTargets(personId = this.services.pcs.person()): HeldTarget[] {
     const { numbers, pcs } = this.services;
     const own = numbers.self()?.user;
     return this.heldTargets().filter(({ device, person }) => {
-      if (person) return false;
       const entry = device === undefined ? undefined : numbers.device(device);
+      if (person) return person === personId && entry !== undefined && entry.removedAt === undefined;
       if (!entry) return device === undefined && personId === humanId;
       const user = numbers.user(entry.user);
       const who = entry.user === own ? pcs.person() : user?.ref;

@@ -3,8 +3,8 @@ import { isCallNoteRow } from '../../../common/chats/call-lines.ts';
 import { chatKind } from '../../../common/chats/chat-kind.ts';
 import { chatLevel } from '../../../common/chats/chat-level.ts';
 import { lastIdPart } from '../../../common/chats/external-ids.ts';
+import { ownInChat } from '../../../common/chats/own-in-chat.ts';
 import { previewText } from '../../../common/chats/preview-text.ts';
-import { humanId } from '../../../common/ids.ts';
 import type { Notice } from '../../../common/notices.ts';
 import type { ChatSummary } from '../../../common/records/conversation.ts';
 import type { Message } from '../../../common/records/message.ts';
@@ -34,8 +34,7 @@ export function lineNotices(
   if (readers.length === 0 || line.authorKind === 'system' || isCallNoteRow(line) || chatKind(chat) === 'team')
     return [];
 
-  // The owner's choice for this chat is theirs alone.
-  const wantsMentions = (memberId: string) => memberId === humanId && chatLevel(chat.settings) === 'mentions';
+  const wantsMentions = (memberId: string) => chatLevel(ownInChat(chat.settings, memberId)) === 'mentions';
   const sender = senderName(services, line);
   const isGroup = members.length > 2 || chat.task;
   const asked = askedInLine(services, line);

@@ -9,6 +9,7 @@ import { isOwnWindowOrDevice } from '../../../common/rpc.ts';
 import { seesAgentTab } from '../../pane/shown-page.ts';
 import type { RpcContext } from '../../server/rpc/rpc-context.ts';
 import { colleagueChatAccess } from '../../visibility/chat-access.ts';
+import { knownMemberName } from '../../visibility/member-names.ts';
 import { type Handler, registrar } from '../registrar.ts';
 
 const pointHere: Handler<'pointers.point'> = ({ surface, x, y, target, action }, context) => {
@@ -52,7 +53,7 @@ function actorOf({ scope, services }: RpcContext, { kind, id }: Surface): Pointe
     return { kind: 'person', id: scope.personId, name: services.people.require(scope.personId).name };
   }
   if (!isOwnWindowOrDevice(scope)) throw new OstrelError('forbidden', 'Only the person at the app points here.');
-  return { kind: 'person', id: humanId, name: services.settings.get().profile.name.trim() || 'Owner' };
+  return { kind: 'person', id: humanId, name: knownMemberName(services, services.pcs.person()) ?? 'Owner' };
 }
 
 function readTarget({ role, name, ref, ...others }: JsonObject): PointerTarget | undefined {

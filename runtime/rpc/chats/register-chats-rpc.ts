@@ -1,6 +1,7 @@
 import { isAbsolute, resolve } from 'node:path';
 import { lastActivity } from '../../../common/chats/chat-list-rules.ts';
 import type { SearchHit } from '../../../common/chats/method-answers.ts';
+import { type OwnInChat, ownInChat, ownInChatPatch } from '../../../common/chats/own-in-chat.ts';
 import { dropUndefined, type EachField } from '../../../common/columns.ts';
 import { OstrelError, throwNotFound } from '../../../common/errors.ts';
 import { sentOf } from '../../../common/fields/fields.ts';
@@ -153,8 +154,18 @@ const updateChat: Handler<'chats.update'> = (params, context) => {
     throw new OstrelError('forbidden', 'Hiding a chat is only possible on the PC.', { details });
   }
   const { parentId, ...settings } = patch;
-  if ('parentId' in patch) setChatParent(services, id, parentId ?? null, personOfCall(context));
-  return services.chats.update(id, { title, pinned, settings }, personOfCall(context));
+  const person = personOfCall(context);
+  if ('parentId' in patch) setChatParent(services, id, parentId ?? null, person);
+  if (person === humanId) return services.chats.update(id, { title, pinned, settings }, person);
+  // The chat's are the owner's.
+  const { notifications, sound, ...companys } = settings;
+  const before = ownInChat(services.chats.require(id).settings, person);
+  const own = {
+    pinned: pinned ?? before.pinned,
+    notifications: 'notifications' in settings ? notifications : before.notifications,
+    sound: 'sound' in settings ? sound : before.sound,
+  } satisfies EachField<OwnInChat>;
+  return services.chats.update(id, { title, settings: { ...companys, ...ownInChatPatch(person, own) } }, person);
 };
 
 const archiveChat: Handler<'chats.archive'> = ({ id }, { services }) => {

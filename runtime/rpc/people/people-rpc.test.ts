@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { CallerScope } from '../../../common/rpc.ts';
 import { callMethod } from '../../../tests/support/call-method.ts';
 import { addColleague } from '../../../tests/support/colleague.ts';
@@ -39,6 +39,16 @@ test('a person is invited, placed, promoted and removed', async () => {
   await call('remove', { id });
   expect((await call('list')).map(({ name }) => name)).toEqual(['CEO', 'Ann', 'Pia']);
   expect(services.log.problems()).toEqual([]);
+});
+
+test('who is made a CEO is told once that their PC has only a member’s part still', async () => {
+  const { services, call, member } = await company();
+  vi.spyOn(services.pcs, 'of').mockReturnValue([services.pcs.self()!]);
+  vi.spyOn(services.pcs, 'memberAt').mockReturnValue(member.id);
+  for (const patch of [{ title: 'Sales' }, { role: 'ceo' }, { role: 'ceo' }])
+    await call('save', { id: member.id, ...patch });
+  const told = services.db.all('SELECT assignee_id, notes FROM tasks');
+  expect(told).toEqual([{ assignee_id: member.id, notes: expect.stringContaining('“Add a company”') }]);
 });
 
 test('what cannot be, or is not the caller’s to do, is refused', async () => {

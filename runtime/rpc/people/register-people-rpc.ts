@@ -6,6 +6,7 @@ import { type PersonChatRow, peopleMethods } from '../../../common/methods/peopl
 import type { Person } from '../../../common/records/person.ts';
 import { isCeo } from '../../devices/company/company-rights.ts';
 import { endOfLeading } from '../../devices/company/no-longer-leads.ts';
+import { askToJoinAsCeo } from '../../devices/company/now-leads.ts';
 import { removeDevices } from '../../devices/company/remove-devices.ts';
 import { endPartnersWord } from '../../org/people/end-partners-word.ts';
 import type { Services } from '../../services.ts';
@@ -33,9 +34,11 @@ const savePerson: Handler<'people.save'> = async (params, context) => {
   // On a phone or browser, another CEO has none of the company's sign-ins, and gives none away.
   if (caller.colleague && input.scopes) input.scopes = { ...input.scopes, plans: before?.scopes.plans ?? false };
   const isDemoted = before && !before.owner && before.role === 'ceo' && input.role && input.role !== 'ceo';
+  const isPromoted = before && !before.owner && before.role !== 'ceo' && input.role === 'ceo';
   const end = isDemoted && endOfLeading(services, extras.network.island, before);
   const person = services.people.save(input, caller.id);
   if (isDemoted) endPartnersWord(services, person.id);
+  if (isPromoted) askToJoinAsCeo(services, person);
   if (end) await end(person);
   return personAnswer(caller, person);
 };

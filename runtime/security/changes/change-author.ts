@@ -1,21 +1,24 @@
+import { humanId } from '../../../common/ids.ts';
 import { isPlainObject, type JsonObject } from '../../../common/json.ts';
 import type { ChangeAuthor } from '../../../common/records/security-change.ts';
 import { unknownAuthors } from '../../../common/records/security-change.ts';
 import type { CallerScope } from '../../../common/rpc.ts';
 import type { Services } from '../../services.ts';
+import { knownMemberName } from '../../visibility/member-names.ts';
 
 let current: { author: ChangeAuthor; patch: JsonObject } | undefined;
 
 export function changeAuthor(
-  { settings, agents }: Pick<Services, 'settings' | 'agents'>,
+  services: Pick<Services, 'settings' | 'agents' | 'people' | 'pcs'>,
   scope: CallerScope,
 ): ChangeAuthor {
-  const owner = settings.get().profile.name.trim() || 'The owner';
-  if (scope.kind === 'device') return { kind: 'phone', id: scope.deviceId, name: `${owner}'s phone` };
+  const { agents, pcs } = services;
+  const called = (id: string) => knownMemberName(services, id) ?? 'The owner';
+  if (scope.kind === 'device') return { kind: 'phone', id: scope.deviceId, name: `${called(humanId)}'s phone` };
   if (scope.kind === 'person') return { kind: 'colleague', id: scope.personId, name: 'A colleague' };
   if (scope.kind === 'external') return { kind: 'agent', id: scope.memberId, name: 'An external agent' };
   if (scope.agentId) return { kind: 'agent', id: scope.agentId, name: agents.get(scope.agentId)?.name ?? 'An agent' };
-  if (scope.person) return { kind: 'person', name: owner };
+  if (scope.person) return { kind: 'person', name: called(pcs.person()) };
   return { kind: 'other', name: unknownAuthors.command };
 }
 

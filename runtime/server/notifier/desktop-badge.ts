@@ -1,6 +1,7 @@
 import { isDeepStrictEqual } from 'node:util';
 import { chatKind } from '../../../common/chats/chat-kind.ts';
 import { isMuted } from '../../../common/chats/chat-level.ts';
+import { ownInChat } from '../../../common/chats/own-in-chat.ts';
 import type { Badge } from '../../../common/desktop/host-adapter.ts';
 import { attentionOf, momentAt, nextAttentionAt } from '../../../common/tasks/attention.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
@@ -78,7 +79,7 @@ export class DesktopBadge {
     const person = pcs.person();
     const unread = unreadChats(db, person).filter((id) => {
       const chat = chats.get(id);
-      if (!chat || isMuted(chat.settings)) return false;
+      if (!chat || isMuted(ownInChat(chat.settings, person))) return false;
       return chatKind({ ...chat, members: chats.members(id) }) === 'main';
     });
     const moment = momentAt(clock.now(), personZone(this.services));

@@ -1,3 +1,4 @@
+import { type OwnInChat, ownInChat } from '../../../common/chats/own-in-chat.ts';
 import { dropUndefined, type EachField } from '../../../common/columns.ts';
 import type { HostNotice } from '../../../common/desktop/host-adapter.ts';
 import { noticeKinds, pushAllowed, toastAllowed } from '../../../common/notice-kinds.ts';
@@ -8,7 +9,6 @@ import {
   noticeElsewhere,
   type SentNotice,
 } from '../../../common/notices.ts';
-import type { Conversation } from '../../../common/records/conversation.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import { inTimeWindow } from '../../../common/time/time-window.ts';
@@ -16,6 +16,7 @@ import { type Timers, unrefTimers } from '../../../common/time/timers.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { settingsOf } from '../../sync/kinds/settings/settings-kind.ts';
+import { hasToldNotices } from '../../sync/members/members-notices.ts';
 import { callingDeviceId, callingPersonId } from '../../visibility/caller.ts';
 import { holdsCompany } from '../../visibility/partner.ts';
 
@@ -53,11 +54,15 @@ export class Notifier {
     const own = this.services.pcs.person();
     const personId = hearer === 'this PC' ? own : hearer.person;
     if (personId !== own) {
-      // Colleagues who lead nothing have no such settings.
-      const hasSettings = holdsCompany(this.services, personId);
-      if (hasSettings && !notice.unlisted && !this.#isPushed(notice, personId)) return;
+      // A colleague with a phone alone has no such settings.
+      const leads = holdsCompany(this.services, personId);
+      const hasSettings = leads || hasToldNotices(this.services, personId);
+      const isPushed = !hasSettings || notice.unlisted === true || this.#isPushed(notice, personId);
+      if (leads && !isPushed) return;
       const silent = hasSettings && this.#isSilent(notice, personId);
-      this.services.bus.emit('person.notice', { ...notice, personId, ...(silent && { silent }) });
+      // A member's own PC hears of everything, and decides by itself.
+      const told = { ...notice, personId, ...(silent && { silent }), ...(!isPushed && { notOnPhones: true as const }) };
+      this.services.bus.emit('person.notice', told);
       return;
     }
     const pushed = this.#announce(notice, () => this.#colleagues.holds(hearer, notice));
@@ -99,7 +104,7 @@ export class Notifier {
   #announce(given: Notice, holds: () => boolean): SentNotice | 'held' | undefined {
     const { bus } = this.services;
     const notice = { ...given, title: cutText(given.title, 120), body: cutText(given.body, 400) };
-    const chat = this.#chatSettings(notice.conversationId);
+    const chat = this.#inChat(notice.conversationId);
     const toast = toastAllowed(chat, notice.kind);
     const isPushed = this.#isPushed(notice);
     const isHeld = (toast || isPushed || notice.unlisted === true) && holds();
@@ -115,7 +120,7 @@ export class Notifier {
   /** For all that sounds: the system's notice, phones, and the page's own chime. */
   #isSilent({ conversationId }: Notice, personId = this.services.pcs.person()): boolean {
     const { notifications } = settingsOf(this.services, personId);
-    return !notifications.sound || this.#chatSettings(conversationId)?.sound === false;
+    return !notifications.sound || this.#inChat(conversationId, personId)?.sound === false;
   }
 
   #isPushed({ kind, conversationId }: Notice, personId = this.services.pcs.person()): boolean {
@@ -123,13 +128,15 @@ export class Notifier {
     const { notifications, profile } = settingsOf(this.services, personId);
     const { quietHours } = notifications;
     const isQuiet = quietHours !== undefined && inTimeWindow(clock.now(), profile.timezone, quietHours);
-    return pushAllowed(this.#chatSettings(conversationId), kind, { ...notifications, isQuiet });
+    return pushAllowed(this.#inChat(conversationId, personId), kind, { ...notifications, isQuiet });
   }
 
-  #chatSettings(conversationId: string | undefined): Conversation['settings'] | undefined {
+  /** What the person has set there for themselves. */
+  #inChat(conversationId: string | undefined, personId = this.services.pcs.person()): OwnInChat | undefined {
     if (!conversationId) return undefined;
     const { log, chats } = this.services;
-    return guarded(log, 'chat settings lookup failed', () => chats.get(conversationId)?.settings, { conversationId });
+    const look = () => ownInChat(chats.get(conversationId)?.settings ?? {}, personId);
+    return guarded(log, 'chat settings lookup failed', look, { conversationId });
   }
 
   /** False for a repeat of what was pushed a moment ago. */

@@ -9,7 +9,6 @@ import {
   textOrUndefined,
   toJson,
 } from '../../../common/columns.ts';
-import { humanId } from '../../../common/ids.ts';
 import {
   type Conversation,
   chatForm,
@@ -221,7 +220,7 @@ export class ConversationStore {
    */
   syncMembers(id: string): Record<string, unknown>[] {
     const rows = this.db.all(
-      `SELECT member_id, kind, role, joined_at, left_at, moves, IIF(member_id = '${humanId}', coalesce(
+      `SELECT member_id, kind, role, joined_at, left_at, moves, IIF(kind = 'human', coalesce(
          (SELECT id FROM messages m WHERE ${othersLine} AND seq BETWEEN reader.read_seq - ${readLinesSeen} AND reader.read_seq
           ORDER BY created_at DESC, id DESC LIMIT 1),
          (SELECT id FROM messages m WHERE ${othersLine} AND seq < reader.read_seq ORDER BY seq DESC LIMIT 1)), NULL) AS read_id

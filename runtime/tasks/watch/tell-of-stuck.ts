@@ -47,8 +47,8 @@ export function tellOfStuck(services: Services): number {
   const { at: toldAt, named } = lastNotice(services, idle);
   // A person hears of it as of something that waits for them, which rings at any hour.
   const isTimeFor = (personId: string) => {
-    const { quietHours = usualNight } = settingsOf(services, personId).notifications;
-    const isNight = inTimeWindow(now, services.pcs.zoneOf(personId) ?? personZone(services), quietHours);
+    const { notifications, profile } = settingsOf(services, personId);
+    const isNight = inTimeWindow(now, profile.timezone, notifications.quietHours ?? usualNight);
     return !isNight && Math.abs(now - (toldAt[personId] ?? 0)) >= noticeEveryMs;
   };
   const known = new Map<string, boolean>();

@@ -222,11 +222,9 @@ export class SettingsKind implements RecordKind {
  * The settings as that person has them, who may sit at another PC. Those who have none of their own, such as colleagues who
  * lead nothing, go by the owner's.
  */
-export function settingsOf(
-  { settings, kv, pcs }: Pick<Services, 'settings' | 'kv' | 'pcs'>,
-  personId: string,
-): Settings {
-  const here = settings.get();
+export function settingsOf(services: Pick<Services, 'settings' | 'kv' | 'pcs'>, personId: string): Settings {
+  const { kv, pcs } = services;
+  const here = services.settings.get();
   if (personId === pcs.person()) return here;
   const held = (key: string) => kv.get<DatedValues>(heldNamespace, key) ?? {};
   const owners = (section: SettingsSection) => {
@@ -239,7 +237,9 @@ export function settingsOf(
     return state && asObject(asObject(state.value).value);
   };
   const base = pcs.person() === humanId ? here : withOwn(here, owners);
-  return personId === humanId ? base : withOwn(base, theirs);
+  const settings = personId === humanId ? base : withOwn(base, theirs);
+  const timezone = pcs.zoneOf(personId);
+  return timezone ? { ...settings, profile: { ...settings.profile, timezone } } : settings;
 }
 
 function withOwn(settings: Settings, valuesIn: (section: SettingsSection) => JsonObject | undefined): Settings {
@@ -396,6 +396,25 @@ function unitsAt(person: string): Units {
     ];
   });
   return new Map(units.map((unit) => [unit.key, unit]));
+}
+
+/** What somebody's own PC tells of a section, where the settings don't come by themselves. The company's other PCs get it from here. */
+export function holdSettingsOf(
+  { sync, kv, clock }: Pick<Services, 'sync' | 'kv' | 'clock'>,
+  section: SettingsSection,
+  person: string,
+  value: JsonObject,
+): void {
+  const [key, now] = [ownUnitKey(section, person), clock.now()];
+  const known = kv.get<DatedValues>(heldNamespace, key)?.[whole];
+  if (known && isSame(asObject(known.value).value, value)) return;
+  const at = Object.fromEntries(Object.keys(value).map((name) => [name, now]));
+  kv.set(heldNamespace, key, { [whole]: { value: { value, at }, at: now } } satisfies DatedValues, now);
+  sync.records.changed('settings', key);
+}
+
+export function hasSettingsOf({ kv }: Pick<Services, 'kv'>, section: SettingsSection, person: string): boolean {
+  return kv.has(heldNamespace, ownUnitKey(section, person));
 }
 
 /** Versions before 0.3.60 keep and pass on what they do not know. */

@@ -1,0 +1,27 @@
+import { humanId } from '../ids.ts';
+import type { ChatSettings } from '../records/conversation.ts';
+
+/** What everybody has for themselves in a chat, on all their devices. */
+export interface OwnInChat extends Pick<ChatSettings, 'notifications' | 'sound'> {
+  pinned?: boolean;
+}
+
+/**
+ * Under this name a chat's settings hold it for anybody but the owner, whose stand in the chat itself. It is a part of its own,
+ * so that no two people's changes meet.
+ */
+export function ownSetting(personId: string): `own:${string}` {
+  return `own:${personId}`;
+}
+
+/** On their own PC, a member is the one who is called "human". */
+export function ownInChat(settings: ChatSettings, personId: string): OwnInChat {
+  if (personId === humanId) return settings;
+  return (settings as Record<string, OwnInChat | undefined>)[ownSetting(personId)] ?? {};
+}
+
+/** To be laid over the chat's settings. */
+export function ownInChatPatch(personId: string, own: OwnInChat): ChatSettings {
+  const isUsual = Object.values(own).every((value) => value === undefined);
+  return { [ownSetting(personId)]: isUsual ? undefined : own } as ChatSettings;
+}

@@ -1,0 +1,51 @@
+import { expect, test } from 'vitest';
+import { humanId } from '../../../common/ids.ts';
+import { callMethod } from '../../../tests/support/call-method.ts';
+import { CompanyOfMembers } from './company-of-members.test-support.ts';
+import { tellOwnNotices } from './members-notices.ts';
+
+test('what a member chooses at their own PC holds for their phones too, at each PC of the company, and for nobody else', async () => {
+  const { company, home, office, anns, ann, bob } = await CompanyOfMembers.start();
+  for (const { services } of company.pcs) tellOwnNotices(services);
+  await company.meet();
+  const conversationId = home.services.chats.create({
+    title: 'Launch',
+    agentIds: [],
+    people: [ann, bob],
+    createdBy: humanId,
+  }).id;
+  await company.settle();
+  const phonesHear = () =>
+    [home, office].map(({ services: { bus, notifications } }) => {
+      const heard: string[] = [];
+      const stop = bus.on('person.notice', ({ personId, kind, notOnPhones, silent }) => {
+        if (!notOnPhones) heard.push(`${personId === ann ? 'Ann' : 'Bob'} ${kind}${silent ? ', silent' : ''}`);
+      });
+      for (const person of [ann, bob])
+        for (const kind of ['reply', 'important'] as const)
+          notifications.notify({ person }, { kind, title: 'Hello', body: '', conversationId });
+      stop();
+      return heard.join('; ');
+    });
+  const choose = async (...[method, params]: ['settings.update' | 'chats.update', object]) => {
+    await callMethod(anns.services, method, params);
+    await company.settle();
+    const [atHome, atOffice] = phonesHear();
+    expect(atOffice).toBe(atHome);
+    return atHome;
+  };
+
+  const allDay = { from: '00:00', to: '23:59' };
+  const bobs = 'Bob reply; Bob important';
+  expect(phonesHear()[0]).toBe(`Ann reply; Ann important; ${bobs}`);
+  expect(await choose('settings.update', { notifications: { quietHours: allDay } })).toBe(`Ann important; ${bobs}`);
+  expect(await choose('settings.update', { notifications: { quietHours: null, sound: false } })).toBe(
+    `Ann reply, silent; Ann important, silent; ${bobs}`,
+  );
+  expect(await choose('chats.update', { id: conversationId, settings: { notifications: 'off' } })).toBe(bobs);
+  expect(home.services.chats.get(conversationId)?.settings.notifications).toBeUndefined();
+
+  // Without a PC, there is no place left where they could change it.
+  home.services.devices.revoke(anns.id);
+  expect(phonesHear()[0]).toBe(`Ann reply; Ann important; ${bobs}`);
+});

@@ -1,0 +1,66 @@
+import { expect, test } from 'vitest';
+import { humanId } from '../../../common/ids.ts';
+import { callMethod } from '../../../tests/support/call-method.ts';
+import { CompanyOfMembers } from './company-of-members.test-support.ts';
+import { shareMembersReads } from './members-reads.ts';
+
+test('what a member reads on a phone is read on their own PC, and the other way round, also after a day apart', async () => {
+  const { company, home, anns, ann, bob } = await CompanyOfMembers.start();
+  for (const { services } of company.pcs) shareMembersReads(services);
+  await company.meet();
+  const { chats } = home.services;
+  const id = chats.create({ title: 'Launch', agentIds: [], people: [ann, bob], createdBy: humanId }).id;
+  const say = async (body: string) => {
+    chats.send({ conversationId: id, authorId: humanId, body });
+    await company.settle();
+  };
+  /** The company's PC keeps for their phones what stands in its own records. */
+  const onPhoneOf = (person: string) => {
+    const readSeq = chats.members(id).find(({ memberId }) => memberId === person)?.readSeq ?? 0;
+    return (chats.get(id)?.lastSeq ?? 0) - readSeq;
+  };
+  const unread = async () => [onPhoneOf(ann), (await callMethod(anns.services, 'chats.get', { id })).unread];
+  const readOnPhone = () => chats.markRead(id, ann, chats.get(id)?.lastSeq ?? 0);
+  const readOnPc = () => callMethod(anns.services, 'chats.markRead', { id, seq: anns.services.chats.get(id)?.lastSeq });
+
+  await say('One');
+  expect(await unread()).toEqual([1, 1]);
+  readOnPhone();
+  await company.settle();
+  expect(await unread()).toEqual([0, 0]);
+  await say('Two');
+  await readOnPc();
+  await company.settle();
+  expect(await unread()).toEqual([0, 0]);
+
+  await say('Three');
+  for (const pc of company.pcs) if (pc !== anns) anns.cut(pc);
+  readOnPhone();
+  await company.settle();
+  expect(await unread()).toEqual([0, 1]);
+  await company.meet();
+  expect(await unread()).toEqual([0, 0]);
+  expect(onPhoneOf(bob)).toBe(3);
+});
+
+test('a partner’s mark comes to their PC, and the owner’s to nobody', async () => {
+  const { company, home } = await CompanyOfMembers.start();
+  const lea = home.services.people.save({ name: 'Lea', role: 'ceo' }).id;
+  company.clock.advance(1000);
+  const leas = await company.join(home, 'leas', lea);
+  for (const { services } of company.pcs) shareMembersReads(services);
+  await company.meet();
+  const { chats } = home.services;
+  const id = chats.create({ title: 'Launch', agentIds: [], people: [lea], createdBy: humanId }).id;
+  chats.send({ conversationId: id, authorId: humanId, body: 'Hello' });
+  await company.settle();
+  const unread = async () => (await callMethod(leas.services, 'chats.get', { id })).unread;
+  expect(await unread()).toBe(1);
+  const told: string[] = [];
+  company.onSaid = ({ method, what }) => method === 'people.reads' && told.push(JSON.stringify(what));
+  for (const person of [lea, humanId]) chats.markRead(id, person, chats.get(id)?.lastSeq ?? 0);
+  await company.settle();
+  expect(await unread()).toBe(0);
+  expect(told.filter((what) => what.includes(`"${humanId}"`))).toEqual([]);
+  expect(told).not.toEqual([]);
+});
