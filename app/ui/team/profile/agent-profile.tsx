@@ -25,7 +25,6 @@ import { spaceList } from '../../data/lists.ts';
 import { mayCall } from '../../data/may-change.ts';
 import { deviceNames } from '../../data/namesakes.ts';
 import { activeAgentList, activeAgentsById, agentList, mainRunOf, peopleById } from '../../data/organisation.ts';
-import { ownManager } from '../../data/own-manager.ts';
 import { upsertInList } from '../../data/record-lists.ts';
 import { taskRecords } from '../../data/tasks/task-store.ts';
 import { isOwnPc } from '../../data/whose-pcs.ts';
