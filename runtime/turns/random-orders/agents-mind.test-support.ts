@@ -189,7 +189,7 @@ export class Reading {
   #isHeld(item: string): boolean {
     return (
       this.#lastOf(
-        `\\{"item":"${item}"\\}:? BLOCKED(?!.*the request went with it)|declined "\\w+ ${item}"|${item} is blocked\\.`,
+        `\\{"item":"${item}"\\}:? BLOCKED(?!.*the request went with it)|declined "\\w+ ${item}"|Asked: .*\\n${item} is blocked\\.`,
       ) > this.#lastAllowed(item)
     );
   }
