@@ -11,7 +11,7 @@ interface NoticeRule {
   passes: 'off' | 'mentions' | 'usual';
   /** In the open app, also while the person has turned the kind off. The lines of a chat are in its list anyway. */
   toast: 'always' | 'from loud chats' | 'never';
-  /** A toast that leads somewhere stays until it is closed. */
+  /** A toast that leads to a chat or a task stays until it is closed. None does of what is not always pushed. */
   stays: boolean;
   /** It tells of a chat's line: whoever reads that at once needs no other device to ring. */
   isLine: boolean;
@@ -27,7 +27,7 @@ export const noticeKinds = {
   important: { push: 'always', passes: 'mentions', toast: 'always', stays: false, isLine: true, goesWithTask: false },
   reply: { push: 'on', passes: 'usual', toast: 'from loud chats', stays: false, isLine: true, goesWithTask: false },
   done: { push: 'off', passes: 'usual', toast: 'always', stays: false, isLine: false, goesWithTask: false },
-} as const satisfies Record<string, NoticeRule>;
+} as const satisfies Record<string, NoticeRule & ({ push: 'always' } | { stays: false })>;
 
 export type NoticeKind = keyof typeof noticeKinds;
 
@@ -43,7 +43,7 @@ export type OptionalKind = KindsWith<'on' | 'off'>;
  */
 export const listedKinds = ['todo', 'blocker', 'important', 'reply', 'done'] as const satisfies NoticeKind[];
 type ListedKind = (typeof listedKinds)[number];
-type NewerKind = Exclude<OptionalKind, ListedKind>;
+export type NewerKind = Exclude<OptionalKind, ListedKind>;
 
 /** What the person has chosen of them. */
 export type NoticeChoices = { enabled: boolean; pushFor: ListedKind[] } & Record<NewerKind, boolean>;

@@ -41,6 +41,7 @@ export const joinTag = (requestId: string) => `join:${requestId}`;
 /** A notice that went beyond the open app. */
 export interface SentNotice extends Notice {
   id: string;
+  /** As the settings on this PC have it: each other one decides anew. What the notice itself asks for is a field of `Notice`. */
   silent: boolean;
 }
 

@@ -6,6 +6,8 @@ interface LineLevel {
   /** What agents read of it, beside the author's name or before the words. */
   atName: '' | `(${string})`;
   atWords: '' | `(${string})`;
+  /** How agents write it: in the tag of a `<chat>` block, of which `standard.md` tells them, and to `chat.send`. */
+  written: string;
   label: string;
   /** How people choose it and see it; "none" for what a line is by itself. */
   chosen: 'none' | LevelToChoose;
@@ -13,8 +15,10 @@ interface LineLevel {
 
 interface LevelToChoose {
   icon: string;
-  /** The icon at the line itself. */
+  /** The icon at the line itself, and its colour. */
   mark: string;
+  markTone: 'error' | 'default';
+  /** Of the composer. */
   tone: 'warn' | 'default';
   /** Goes on after "Send" or "Schedule". */
   how: string;
@@ -27,15 +31,17 @@ interface LevelToChoose {
 
 /** How loud a line is. A new level is one row here: what people, agents and the store have of it is made from that. */
 export const lineLevels = {
-  normal: { reaches: 'next step', atName: '', atWords: '', label: 'Normal', chosen: 'none' },
+  normal: { reaches: 'next step', atName: '', atWords: '', written: 'normal', label: 'Normal', chosen: 'none' },
   important: {
     reaches: 'at once',
     atName: '',
     atWords: '(important)',
+    written: 'push',
     label: 'Important',
     chosen: {
       icon: 'megaphone',
       mark: 'warning-circle',
+      markTone: 'error',
       tone: 'warn',
       how: 'as important',
       effect: '',
@@ -47,10 +53,12 @@ export const lineLevels = {
     reaches: 'idle',
     atName: '(quiet)',
     atWords: '',
+    written: 'quiet',
     label: 'Silent',
     chosen: {
       icon: 'bell-slash',
       mark: 'bell-slash',
+      markTone: 'default',
       tone: 'default',
       how: 'silently',
       effect: 'No notification',
@@ -65,10 +73,12 @@ export type MessageLevel = keyof typeof lineLevels;
 export type ChosenLevel = Exclude<MessageLevel, 'normal'>;
 /** "silent" has a column of its own; every other level is a line's priority. */
 export type MessagePriority = Exclude<MessageLevel, 'silent'>;
+export type WrittenLevel = (typeof lineLevels)[MessageLevel]['written'];
 
 export const messageLevels = Object.keys(lineLevels) as MessageLevel[];
 export const priorities = messageLevels.filter((level) => level !== 'silent');
 export const chosenLevels = messageLevels.filter((level) => level !== 'normal');
+export const writtenLevels = messageLevels.map((level) => lineLevels[level].written);
 
 /** A level that only a newer version knows counts as normal. */
 export function messageLevel({
@@ -87,4 +97,8 @@ export function interrupts(line: Parameters<typeof messageLevel>[0]): boolean {
 /** What is stored of a level. */
 export function storedLevel(level: MessageLevel): Pick<Message, 'silent' | 'priority'> {
   return level === 'silent' ? { priority: 'normal', silent: true } : { priority: level, silent: false };
+}
+
+export function levelWritten(word: WrittenLevel): MessageLevel {
+  return messageLevels.find((level) => lineLevels[level].written === word) ?? 'normal';
 }

@@ -53,6 +53,10 @@ export interface Device extends PcRelation {
   addedBy?: number;
   commOnly?: true;
   pairedAt?: number;
+  /**
+   * Of a PC: when its link with this one last came up or ended, which may be long ago while it is online. Others may have seen
+   * it since.
+   */
   lastSeenAt?: number;
   revokedAt?: number;
 }

@@ -58,6 +58,7 @@ const taskKind = cell<'quest' | 'todo'>(
 /** A task as it is stored, and by that the record, what a patch of it may hold and what a colleague may change. */
 export const taskColumns = {
   id: { kept: text, ...wholeRead },
+  /** The chat with the line that asks for it. Without such a line it may still have come from a chat: `sourceChatId`. */
   conversation_id: { kept: maybeText, ...read },
   message_id: { kept: maybeText, ...read },
   parent_id: { kept: maybeText, member: 'ask', undo: true },

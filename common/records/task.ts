@@ -1,6 +1,6 @@
 import type { Row } from '../columns.ts';
 import { humanId } from '../ids.ts';
-import { chatOrigin, type Origin } from '../origin.ts';
+import { chatOrigin, type Origin, originChatId } from '../origin.ts';
 import type { closedStatuses, openStatuses } from '../tasks/task-state.ts';
 import { type RecordOf, RowForm } from './record-of.ts';
 import { taskColumns } from './task-columns.ts';
@@ -59,9 +59,15 @@ export interface TaskResult {
 }
 
 export interface Task extends RecordOf<typeof taskColumns> {
+  /** Its label names a chat as it was called then: `sourceChatId` tells which one it is. */
   origin?: Origin;
   /** On a member's PC, where the task service says so: it is the company's that the person works for, and a view here. */
   ofCompany?: true;
+}
+
+/** The chat that it came from, whether or not a line there asks for it. */
+export function sourceChatId({ conversationId, origin }: Pick<Task, 'conversationId' | 'origin'>): string | undefined {
+  return conversationId ?? originChatId(origin);
 }
 
 /** A task as the task service hands it out. */
@@ -69,7 +75,7 @@ export interface TaskView extends Task {
   /** Its to-dos, in their order. */
   steps: Task[];
   progress: { done: number; total: number };
-  /** As the person sees it; empty without a chat. */
+  /** Of `conversationId`, as the person sees it; else empty. */
   conversationTitle: string;
   /** An agent's turn works on it now. */
   running: boolean;

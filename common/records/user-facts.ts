@@ -1,9 +1,10 @@
 import { jsonObject, orNull } from '../columns.ts';
 import { asText, type JsonObject } from '../json.ts';
 import { unturned } from '../text/unturned.ts';
+import { maxAgentName, maxAgentRole, maxPersonName } from '../written-limits.ts';
 import { type Cell, cell } from './cells.ts';
 import { personRole } from './person.ts';
-import type { PersonFieldWith } from './person-columns.ts';
+import { type PersonFieldWith, personTexts } from './person-columns.ts';
 import { type RecordOf, RowForm } from './record-of.ts';
 
 /** A fact out of a record: what the first of these columns says that is filled. */
@@ -56,7 +57,7 @@ export type UserFacts = RecordOf<typeof userFacts>;
 
 const form = new RowForm(userFacts);
 const facts = Object.entries<UserFact>(userFacts);
-const maxChars = 80;
+const maxChars = Math.max(maxPersonName, maxAgentName, maxAgentRole, ...personTexts.map(({ upTo }) => upTo));
 
 /** As another PC tells them, which may say anything. */
 export function toldFacts(told: JsonObject): UserFacts {

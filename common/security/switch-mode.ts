@@ -1,3 +1,4 @@
+import { placeLists } from './open-places.ts';
 import {
   defaultSecurity,
   permissionCategories,
@@ -5,8 +6,6 @@ import {
   type SecuritySettings,
 } from './security-settings.ts';
 import { trustSwitches } from './security-topics.ts';
-
-const chosenLists = ['readFolders', 'writeFolders', 'computerApps', 'webDomains'] as const;
 
 /**
  * The keys that a change of the mode writes. Secure starts from its defaults, unless the person has set up a Secure
@@ -20,5 +19,6 @@ export function switchMode(section: SecuritySettings, mode: SecurityMode): Parti
 function hasSecureChoices(section: SecuritySettings): boolean {
   const trust = defaultSecurity('trust');
   const secureOnly = permissionCategories.filter((key) => !trustSwitches.some((other) => other === key));
-  return secureOnly.some((key) => section[key] !== trust[key]) || chosenLists.some((list) => section[list]?.length);
+  const hasPlaces = Object.values(placeLists).some(({ field }) => section[field]?.length);
+  return hasPlaces || secureOnly.some((key) => section[key] !== trust[key]);
 }

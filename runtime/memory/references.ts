@@ -5,7 +5,7 @@ import { humanId, isPersonId } from '../../common/ids.ts';
 import type { reasonKinds } from '../../common/methods/knowledge.ts';
 import { meantBy } from '../../common/named.ts';
 import type { KnowledgeItem } from '../../common/records/knowledge.ts';
-import { messageMark, ownersMark, plainSource, withMarks } from '../../common/records/note-marks.ts';
+import { messageMark, ownersMark, plainSource } from '../../common/records/note-marks.ts';
 import { brief, cutText } from '../../common/text/cut-text.ts';
 import { quoted } from '../../common/text/wording.ts';
 import { isHomeChat } from '../models/home/home-chats.ts';
@@ -14,6 +14,7 @@ import { scopeFolder } from './folder/scopes.ts';
 import type { KnowledgeService } from './knowledge/knowledge-service.ts';
 import { type NoteEnd, nextNoteEnd } from './knowledge/note-end.ts';
 import type { KnowledgeHit, KnowledgeQuery } from './search/knowledge-query.ts';
+import { ownSource } from './words/said-by.ts';
 
 export const referenceKinds = ['example', 'reason', 'goal', 'exception', 'style', 'correction'] as const;
 
@@ -44,7 +45,7 @@ interface NewReference extends Occasion, Pick<KnowledgeItem, 'validFrom'> {
   /** Who may hear of it, when more than that message says so. */
   marks?: readonly string[];
   by: string;
-  toldAtHome?: boolean;
+  toldAtHome: boolean;
 }
 
 interface Remembering extends Occasion {
@@ -89,7 +90,7 @@ export function saveReference(knowledge: KnowledgeService, reference: NewReferen
     kind: 'reference',
     title: referenceTitle(kind, body, reference),
     body,
-    source: { kind: messageId ? 'message' : 'agent', ref: withMarks(messageId ?? by, marks), trusted: true },
+    source: { kind: messageId ? 'message' : 'agent', ref: ownSource(messageId ?? by, marks), trusted: true },
     validFrom,
     validTo: nextNoteEnd(undefined, validTo, 0),
     createdBy: by,

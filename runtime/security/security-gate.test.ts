@@ -431,6 +431,40 @@ test('of two answers that open the same, each holds until it is taken back', asy
   expect(open).toEqual([true, false]);
 });
 
+describe('of two answers of which one opens more than the other', () => {
+  const [papers, bills] = ['/srv/papers', '/srv/papers/bills'];
+  const reads = '"Reading files" stays open';
+  test.each([
+    ['place', 'the wider', [true, false], `${reads} for ${bills}`],
+    ['place', 'the narrower', [true, true], `${reads} for ${bills}, which is part of ${papers}`],
+    ['setting', 'the wider', [true, false], `${reads} for ${bills}`],
+    ['setting', 'the narrower', [true, true], `${reads} as a whole`],
+  ])(
+    'by "%s": once %s is taken back, its to-do says what agents still read unasked',
+    async (wide, which, open, text) => {
+      const { services, step, askLate, answer } = await secureCompany();
+      const read = (path: string): Partial<GateRequest> => ({ capability: 'read', path, fingerprint: path });
+      const todos = [];
+      for (const [folder, choice] of [
+        [bills, 'place'],
+        [papers, wide],
+      ] as const) {
+        await askLate(read(`${folder}/a.txt`));
+        todos.push(services.tasks.todos()[0]!.id);
+        answer(choice);
+      }
+      const [narrower = '', wider = ''] = todos;
+      const id = which === 'the wider' ? wider : narrower;
+      services.tasks.undo(id, humanId);
+      const isOpen = (folder: string) => services.security.check(step(read(`${folder}/b.txt`))) === 'open';
+      expect([isOpen(bills), isOpen(papers)]).toEqual(open);
+      expect(services.tasks.get(id)?.result?.summary).toBe(`Taken back, but ${text}`);
+      services.tasks.undo(id === wider ? narrower : wider, humanId);
+      expect(isOpen(bills)).toBe(false);
+    },
+  );
+});
+
 test('the 101st request pushes the oldest out, and a deleted to-do is asked again', async () => {
   const { services, ask, askLate } = await secureCompany();
   const oldest = ask();
@@ -457,6 +491,19 @@ test('only the person answers, and a colleague only for once', async () => {
   await runAsCaller(callers.colleague(ann), () => answer('setting'));
   expect([(await waiting).ok, services.security.current().commands]).toEqual([true, 'ask']);
   await expect(callMethod(services, 'security.answer', { id, answer: 'once' })).rejects.toThrow('no longer waiting');
+});
+
+test('the agent reads what the person wrote with their answer', async () => {
+  const { services, ask } = await secureCompany();
+  const answers = [
+    ['todos.decline', { reason: 'Use the copy' }],
+    ['tasks.finish', { answer: { choice: 'once' }, note: 'Use the copy' }],
+  ] as const;
+  for (const [method, given] of answers) {
+    const waiting = ask();
+    await callMethod(services, method, { id: services.tasks.todos()[0]!.id, ...given });
+    expect(JSON.stringify(await waiting)).toContain('Dana wrote: \\"Use the copy\\"');
+  }
 });
 
 test('an agent hears which of those who lead the company has answered', async () => {

@@ -1,6 +1,6 @@
 import { win32 } from 'node:path';
 import { attempt } from '../../common/attempt.ts';
-import { dropUndefined } from '../../common/columns.ts';
+import { dropUndefined, setFields } from '../../common/columns.ts';
 import {
   isForGood,
   isNo,
@@ -9,7 +9,7 @@ import {
 } from '../../common/records/security-request.ts';
 import { effectiveSecurity, trustSecurity } from '../../common/security/effective-security.ts';
 import { appKey, permissionLabels, type SecuritySettings } from '../../common/security/security-settings.ts';
-import { presentTexts } from '../../common/text/present-texts.ts';
+import { listText, presentTexts } from '../../common/text/present-texts.ts';
 import { visibleLine } from '../../common/text/visible-text.ts';
 import { withWebScheme } from '../../common/web-address.ts';
 import { tryParseUrl } from '../../common/web-hosts.ts';
@@ -19,6 +19,7 @@ import { guarded } from '../../machine/log/log.ts';
 import { whyKeptAtHome } from '../models/home/home-files.ts';
 import { hasSeenToLinesOf } from '../org/agent-texts/unread-lines.ts';
 import type { Services } from '../services.ts';
+import type { TaskEdit } from '../tasks/work/mutate-task.ts';
 import { type MaskedStep, maskedStepRefusal } from '../tools/pipeline/masks-in-step.ts';
 import { type Loss, pathsLost, statesLost } from '../tools/shell/files-lost.ts';
 import { filesRun } from '../tools/shell/files-run.ts';
@@ -259,13 +260,16 @@ export class SecurityGate {
     return isBeside && !!path && !!cwd && resolveRealPath(path, this.#places.workspace) === resolveRealPath(cwd);
   }
 
-  /** Settles a request and closes its to-do; `not_found` when it does not wait on this PC. `by`: a colleague who answers. */
-  answer(requestId: string, given: RequestChoice, by?: string): void {
+  /**
+   * Settles a request and closes its to-do; `not_found` when it does not wait on this PC. `by`: a colleague who answers; `said`:
+   * what was written with it.
+   */
+  answer(requestId: string, given: RequestChoice, { by, said }: { by?: string; said?: string } = {}): void {
     const choice = answerOption(this.services, callerScopeNow(), given);
     const asked = this.#pending.get(requestId);
     if (choice !== 'decline' && asked && givesSecretsAway(asked)) refuseOldKey(this.services, callerScopeNow());
     refuseOwnQuestion(this.services, asked, by ?? callingPersonId());
-    const request = answerRequest(this.services, this.#pending, requestId, choice);
+    const request = answerRequest(this.services, this.#pending, requestId, choice, { said });
     const { place, more = [] } = request;
     // A login, a connected app or what some people may is opened without a change of the settings.
     if (isForGood(choice)) releaseOpened(this.services, this.#pending);
@@ -279,8 +283,13 @@ export class SecurityGate {
 
   /** The answer to the question of that to-do was taken back, and all that it lets through goes with it. */
   takeBackAnswer(todoId: string): void {
+    const { tasks } = this.services;
     this.#pending.takeBack(todoId);
-    closeOpened(this.services, todoId);
+    const stays = closeOpened(this.services, todoId);
+    if (stays.length === 0 || !tasks.repo.get(todoId)) return;
+    const summary = `Taken back, but ${listText(stays)}`;
+    const tell: TaskEdit = (todo) => setFields(todo, { result: todo.result && { ...todo.result, summary } });
+    tasks.emit(tasks.mutate(todoId, tell));
   }
 
   /** The questions of an agent that works on another PC from now on. */

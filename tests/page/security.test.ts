@@ -150,6 +150,10 @@ test('lists take only sound entries, and texts are saved on leaving', async () =
   }
   await page.getByText('It is in the list already.').waitFor();
   await expect.poll(stored).toMatchObject({ webDomains: ['shop.example'] });
+  await site.fill('pay.shop.example');
+  await site.press('Enter');
+  await button(page, 'Remove pay.shop.example').click();
+  await page.getByText('"Web" stays open for pay.shop.example, which is part of shop.example.').waitFor();
   await button(page, 'Remove shop.example').click();
   await expect.poll(async () => (await stored())?.webDomains ?? []).toEqual([]);
 

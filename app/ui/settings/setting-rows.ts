@@ -1,5 +1,5 @@
 import type { ModelUse } from '../../../common/models/model-uses.ts';
-import { optionalWords } from '../../../common/notice-kinds.ts';
+import { type NewerKind, optionalWords } from '../../../common/notice-kinds.ts';
 import type { FieldsOf, Settings } from '../../../common/settings/settings.ts';
 import { pcText } from '../foundation/pc-text.ts';
 import type { SettingsPageId } from './settings-pages.ts';
@@ -7,8 +7,14 @@ import type { SettingsPageId } from './settings-pages.ts';
 /** The page on which people change the setting, what its row or group is called there, and more words that find it. */
 type Row = readonly [page: SettingsPageId, label: string | (() => string), ...words: string[]];
 
-/** Each account, each use of models and each permission has a row of its own, by whose name it is found. */
-type WithRows = Omit<Settings, 'providers' | 'routing' | 'security'> & { routing: Omit<Settings['routing'], ModelUse> };
+/**
+ * Each account, each use of models and each permission has a row of its own, by whose name it is found. The kinds of notices are
+ * found by the words of `pushFor`.
+ */
+type WithRows = Omit<Settings, 'providers' | 'routing' | 'security' | 'notifications'> & {
+  routing: Omit<Settings['routing'], ModelUse>;
+  notifications: Omit<Settings['notifications'], NewerKind>;
+};
 
 const rows = {
   profile: {

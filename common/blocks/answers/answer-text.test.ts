@@ -14,7 +14,7 @@ const form = {
 const upload = { type: 'upload' };
 
 test.each<[JsonObject | undefined, unknown, string]>([
-  [choice, { choices: [2, ' b ', '', 'Plain'], note: 'unread' }, 'Two, Blue, Plain'],
+  [choice, { choices: [2, ' b ', '', 'Plain'], note: 'soon' }, 'Two, Blue, Plain\nsoon'],
   [choice, 'b', 'Blue'],
   [choice, { other: ' Neither, take green ' }, 'Neither, take green'],
   [choice, { choices: ['b', 'teal'], other: 'teal' }, 'Blue, teal'],

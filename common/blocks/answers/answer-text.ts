@@ -23,7 +23,7 @@ export function answerText(widget: JsonObject | undefined, answer: unknown, file
   const withNote = (text: string) => lines([text, note === text ? '' : note]);
   switch (widget?.type) {
     case 'choice':
-      return pickedLabels(widget, fields).join(', ') || 'Answered';
+      return withNote(pickedLabels(widget, fields).join(', ') || 'Answered');
     case 'approve':
       return withNote(fields.approved === false || picks(fields).some((pick) => /^no$/i.test(pick)) ? 'No' : 'Yes');
     case 'confirm':

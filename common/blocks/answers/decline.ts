@@ -1,7 +1,8 @@
-import { isPlainObject } from '../../json.ts';
+import { isPlainObject, trimmed } from '../../json.ts';
 import type { Task } from '../../records/task.ts';
 import { brief } from '../../text/cut-text.ts';
 import { maxDeclineReason } from '../../written-limits.ts';
+import { answerFields } from './answer-values.ts';
 
 /** The answer "Can't do this…". */
 export interface Decline {
@@ -30,6 +31,20 @@ export function declineOf(
 ): Decline | undefined {
   if (request.decline) return readDecline(request.answer) ?? { declined: true };
   return todo?.widget?.type === 'app' ? undefined : readDecline(request.answer);
+}
+
+/** An answer with what was written beside it, as the part of it that its asker reads. */
+export function answerWithNote(answer: unknown, note?: string): unknown {
+  if (!note) return answer ?? { done: true };
+  const decline = readDecline(answer);
+  return decline
+    ? { reason: note, ...decline }
+    : { note, ...(answer === undefined ? { done: true } : answerFields(answer)) };
+}
+
+/** What somebody wrote with their answer. */
+export function wordsOfAnswer(answer: unknown): string {
+  return readDecline(answer)?.reason ?? trimmed(answerFields(answer).note);
 }
 
 export function declineText(reason = ''): string {

@@ -5,6 +5,7 @@ import { inQuotes } from '../../../common/text/in-quotes.ts';
 import { listText } from '../../../common/text/present-texts.ts';
 import { asLines, dotted, joined } from '../../../common/text/wording.ts';
 import { voiceTraits } from '../../models/voices/voice-offers.ts';
+import { chatSettingWords } from '../../org/agent-texts/chat-setting-words.ts';
 import { lookUp } from '../../org/agent-texts/look-up.ts';
 import { timeLine } from '../../org/agent-texts/time-line.ts';
 import type { Services } from '../../services.ts';
@@ -53,6 +54,7 @@ const callFacts: Record<string, CallFact> = {
     // `person` tells it.
     agent: untold,
   },
+  chat: { freeVoice: chatText, liveVoice: chatText, agent: chatText },
   pause: {
     freeVoice: ({ services, agentId }) =>
       lookUp(services, () => pauseOf(services.agents.require(agentId))?.ownVoice(nameHere(services))),
@@ -125,6 +127,12 @@ export function callSection(known: Hearers['agent'], isHere = true): string {
     isIn(known) &&
       `What the person should hear from me I post as a <chat> block to ${chat} – my voice speaks it, so it is spoken words; what is for reading (a list, a table, a draft) goes in a block marked quiet: it stands in the chat, unsaid. My own notes about them stay outside blocks. call.say speaks from anywhere; call.invite brings someone in; call.leave steps out; call.look sees a shared screen or camera.`,
   ]);
+}
+
+function chatText({ services, chatId }: InCall): string {
+  const chat = lookUp(services, () => services.chats.get(chatId));
+  const words = chat && chatSettingWords(chat);
+  return words ? `What is said here stands in a chat: ${words}.` : '';
 }
 
 function agentsText(known: Hearers['agent']): string {

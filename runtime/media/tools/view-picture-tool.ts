@@ -95,19 +95,13 @@ async function viewFile(context: ToolContext, written: string, page?: number): P
   return imagesResult(shownImage(name, image), { note, path: written, name, bytes, shown: shown(image) });
 }
 
-/** A picture cannot be masked, so a page on which a stored value stands is read as text alone. */
 async function viewPage(
   context: ToolContext,
   read: () => Promise<Buffer>,
   { name, size, page = 1 }: { name: string; size: number; page?: number },
 ): Promise<ToolCallResult> {
-  const { paths, secrets } = context.services;
   if (size > maxPdfBytes) return errorResult('The document is too large to read.');
-  const { pages, text, ...picture } = await look(context, async () => pdfPage(paths, await read(), page));
-  // A long value may go on in the next line.
-  if ([text, text.replace(/\s+/g, '')].some((one) => secrets.redact(one) !== one)) {
-    return errorResult(`Page ${page} shows a stored secret, so no picture of it is made: files.read gives its text.`);
-  }
+  const { pages, ...picture } = await look(context, async () => pdfPage(context.services, await read(), page));
   const next = page < pages ? `; page: ${page + 1} shows the next` : '';
   return imagesResult(captionedImage(`"${name}", page ${page} of ${pages}${next}`, picture), {
     note,

@@ -15,7 +15,6 @@ export interface NewKnowledge
     Partial<Pick<KnowledgeItem, Optional>> {
   scope: string;
   kind?: string;
-  toldAtHome?: boolean;
 }
 
 type Redact = (text: string) => string;

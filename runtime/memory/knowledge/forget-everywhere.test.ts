@@ -1,7 +1,16 @@
 import { expect, test, vi } from 'vitest';
 import { humanId } from '../../../common/ids.ts';
 import { testTurns } from '../../../tests/support/test-turns.ts';
+import { ownSource } from '../words/said-by.ts';
 import { finishForgettingNotes, forgetEverywhere } from './forget-everywhere.ts';
+
+const gift = {
+  scope: 'global',
+  title: 'Gift',
+  source: { kind: 'user', ref: ownSource(humanId, []), trusted: true },
+  createdBy: humanId,
+  toldAtHome: false,
+} as const;
 
 test('a turn that begins while a note is being forgotten knows nothing of it', async () => {
   const { services, chat, say, attempts, next, ben } = await testTurns();
@@ -17,7 +26,7 @@ test('a turn that begins while a note is being forgotten knows nothing of it', a
   );
   say(room, words);
   await (await next()).end('Nice.');
-  const { id } = knowledge.save({ scope: 'global', title: 'Gift', body: words, createdBy: humanId });
+  const { id } = knowledge.save({ ...gift, body: words });
 
   let isForgotten = false;
   const forgetting = forgetEverywhere(services, id, humanId).then(() => (isForgotten = true));
@@ -37,7 +46,7 @@ test('nobody is told that a note is forgotten while agents still know it, and th
   const words = 'The gift for Ann is a red bicycle with a basket';
   say(chat([ben]), words);
   await (await next()).end('Nice.');
-  const { id } = knowledge.save({ scope: 'global', title: 'Gift', body: words, createdBy: humanId });
+  const { id } = knowledge.save({ ...gift, body: words });
   const known = () => JSON.stringify(ledger.items(ben, 'main')).includes('bicycle');
 
   vi.spyOn(subconscious, 'forget').mockImplementationOnce(() => {

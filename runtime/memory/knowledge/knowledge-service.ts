@@ -32,6 +32,7 @@ import {
 } from '../search/knowledge-query.ts';
 import { MemoryHits } from '../search/memory-hits.ts';
 import { MemorySync } from '../search/memory-sync.ts';
+import type { NoteSource } from '../words/said-by.ts';
 import { announceItem, announceRemoved } from './announce.ts';
 import { buildItem, type NewKnowledge, titleAndBody } from './build-item.ts';
 import { correctRow, type KnowledgeChange, requireCurrentRow, requireRow } from './change-rows.ts';
@@ -52,6 +53,12 @@ import { type MemoryWrite, type MemoryWritten, NoteStore } from './note-store.ts
 const maxHits = 255;
 const maxListed = 500;
 const maxPinned = 200;
+
+/** Whoever keeps words says whose they are and who may hear them, and whether they were told to a model at home. */
+interface NewNote extends NewKnowledge {
+  source: KnowledgeItem['source'] & { ref: NoteSource };
+  toldAtHome: boolean;
+}
 
 /** What agents and the person know. A note's current version lives only in its file; older ones are rows. */
 export class KnowledgeService {
@@ -156,9 +163,9 @@ export class KnowledgeService {
   }
 
   /** A note of the same title and text in the same place is not written again. */
-  save(input: NewKnowledge): KnowledgeItem {
+  save(input: NewNote): KnowledgeItem {
     const item = buildItem(input, this.services.clock.now(), this.#redact);
-    const place = folderFor(scopeFolder(item.scope, item.scopeId), input.toldAtHome === true);
+    const place = folderFor(scopeFolder(item.scope, item.scopeId), input.toldAtHome);
     const folder = place + (item.pinned ? `/${pinnedFolder}` : '');
     const path = this.memory.slot(folder, item.title, item.body);
     const same = this.memory.read(path);

@@ -4,7 +4,7 @@ import { callMethod } from '../../../tests/support/call-method.ts';
 import { noteId, notePath } from '../../storage/memory-paths.ts';
 import { rememberingCompany } from '../memory.test-support.ts';
 import { keepThoughts, newestThoughts, thoughtsPath } from '../thoughts.ts';
-import { storedSource } from '../words/said-by.ts';
+import { ownSource, storedSource } from '../words/said-by.ts';
 import { buildItem } from './build-item.ts';
 import { insertKnowledgeRow } from './knowledge-rows.ts';
 
@@ -69,6 +69,8 @@ test('saving finds the scope’s folder, writes nothing twice and keeps no secre
     title: 'Login',
     body: 'Use the form',
     createdBy: 'human',
+    source: { kind: 'user' as const, ref: ownSource('human', []), trusted: true },
+    toldAtHome: false,
   };
   const ids = [input, input, { ...input, body: 'Other' }].map((each) => knowledge.save(each).id);
   expect(ids).toEqual(['login.md', 'login.md', 'login-2.md'].map((name) => `company:websites:shop.de:${name}`));

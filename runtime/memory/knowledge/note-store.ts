@@ -24,7 +24,10 @@ import { deleteKnowledgeRows, insertKnowledgeRow, moveVersions, rowsSuperseding 
 import { type NoteEnd, nextNoteEnd } from './note-end.ts';
 
 export interface MemoryWrite extends Partial<Omit<MemoryNote, 'kind' | 'validTo' | 'updated' | 'untrusted' | 'extra'>> {
-  /** Without a path: the note of this title in this folder, or a new one. */
+  /**
+   * Without a path: the note of this title in this folder, or a new one. What was told to a model at home has a folder of
+   * its own: `noteFolderFor` gives an agent's, `folderFor` any.
+   */
   folder?: string;
   title: string;
   text: string;

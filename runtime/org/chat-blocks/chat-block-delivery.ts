@@ -201,12 +201,17 @@ export class ChatBlockDelivery {
     // A line that lacks files is another one: written again when they are there, the block goes out with them.
     const { clientId, line } =
       errors.length > 0 ? sentAs(` with ${attachments.map(({ fileId }) => fileId).join()}`) : whole;
-    reached((line ?? postChatBlock(this.services, { ...block, ...writer, attachments, clientId, read })).id);
+    const { body, level, unread } = block;
+    reached((line ?? postChatBlock(this.services, { body, level, ...writer, attachments, clientId, read })).id);
     if (errors.length > 0) {
       this.#failed.add(key);
       await this.notes.problem(texts.fileErrorsText(to, errors), mayTell);
     }
-    for (const fault of blockErrorLines(block.body)) await this.notes.fault(fault, mayTell);
+    const faults = [
+      ...blockErrorLines(body),
+      ...(unread.length > 0 ? [texts.unreadInTagText(block.to.join(' '), unread)] : []),
+    ];
+    for (const fault of faults) await this.notes.fault(fault, mayTell);
   }
 
   /** Holds a block back, once for each chat, when others wrote there after what the agent has seen. */

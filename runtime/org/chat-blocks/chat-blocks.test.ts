@@ -11,9 +11,14 @@ test.each<[string, boolean, object]>([
   [
     `a <chat to="x, y x" files='p q;r' push>B</chat> c`,
     false,
-    { blocks: [{ to: ['x', 'y'], files: 'p q;r', level: 'push', body: 'B' }], rest: 'a  c' },
+    { blocks: [{ to: ['x', 'y'], files: 'p q;r', level: 'push', unread: [], body: 'B' }], rest: 'a  c' },
   ],
   ['<chat to="push" quiet>B</chat>', false, { blocks: [{ level: 'quiet' }] }],
+  [
+    `<chat to=x file="a.pdf" push='yes' loud files=b.pdf>B</chat>`,
+    false,
+    { blocks: [{ unread: ['file', 'push', 'loud'] }] },
+  ],
   ['`<chat to="x">`B</chat> <chat>C</chat>', true, { blocks: [] }],
   ['<chat to="x">A <chat to="y">B', false, { blocks: [], open: true }],
   ['<chat to="x">A <chat to="y">B</chat>', false, { blocks: [{ body: 'B' }], rest: '<chat to="x">A', open: false }],
@@ -186,8 +191,13 @@ test('files that a block sends go out, or the agent hears why not', async () => 
   expect(told).toEqual([]);
   await send('"a.pdf"', '');
   await send('“a.pdf”', 'Curly');
-  expect((await sent()).slice(3)).toEqual([['Here', 'a.pdf', 'late.pdf'], ['Curly']]);
-  expect(told).toEqual([expect.stringContaining('files and no words'), expect.stringContaining('“a.pdf”')]);
+  await send('"" file="a.pdf"', 'Singular');
+  expect((await sent()).slice(3)).toEqual([['Here', 'a.pdf', 'late.pdf'], ['Curly'], ['Singular']]);
+  expect(told).toEqual([
+    expect.stringContaining('files and no words'),
+    expect.stringContaining('“a.pdf”'),
+    expect.stringContaining('"file" in its tag meant nothing'),
+  ]);
 });
 
 test('what a run that was cut off has sent goes out again only with files that it lacked', async () => {

@@ -1,3 +1,4 @@
+import { type WrittenLevel, writtenLevels } from '../../../common/chats/line-levels.ts';
 import type { NothingElse } from '../../../common/nothing-else.ts';
 import { stripIdleTags } from './strip-idle-tags.ts';
 
@@ -5,9 +6,11 @@ import { stripIdleTags } from './strip-idle-tags.ts';
 export interface ChatBlock {
   /** Chat ids and task ids. */
   to: string[];
-  level: 'push' | 'quiet' | 'normal';
+  level: WrittenLevel;
   /** As they are written; `namedFiles` parts them. */
   files: string;
+  /** What else its tag says, which means nothing. */
+  unread: string[];
   body: string;
 }
 
@@ -25,8 +28,15 @@ export const closingTag = '</chat>';
 // A tag quoted in inline code is text. The bound keeps a text full of unfinished tags cheap to read.
 const openingTag = /(?<!`)<chat\b([^<>]{0,4000})>/g;
 
+const levels = writtenLevels.filter((level) => level !== 'normal');
+const attributes = /(?<![\w.-])([a-z][\w-]*)\s*=\s*(?:"[^"]*"|'[^']*'|\S+)/gi;
+
 function parseChatAttrs(attrs: string): Omit<ChatBlock, 'body'> {
   const words = attrs.replace(/\b[\w-]+\s*=\s*(?:"[^"]*"|'[^']*')/g, ' ');
+  const named = [...attrs.matchAll(attributes)].flatMap(([, name = '']) =>
+    ['to', 'files'].includes(name) ? [] : name,
+  );
+  const bare = attrs.replace(attributes, ' ').match(/(?<![\w.-])[a-z][\w-]*(?![\w.-])/gi) ?? [];
   const attribute = (name: string) => {
     const quoted = (quote: string) => new RegExp(`\\b${name}\\s*=\\s*${quote}([^${quote}]*)${quote}`).exec(attrs)?.[1];
     return quoted('"') ?? quoted("'") ?? '';
@@ -39,9 +49,10 @@ function parseChatAttrs(attrs: string): Omit<ChatBlock, 'body'> {
           .filter(Boolean),
       ),
     ],
-    level: (['push', 'quiet'] as const).find((level) => new RegExp(`\\b${level}\\b`).test(words)) ?? 'normal',
+    level: levels.find((level) => new RegExp(`\\b${level}\\b`).test(words)) ?? 'normal',
     // Without straight quotes, the first word: a name that none has is refused, not passed over.
     files: attribute('files') || (/\bfiles\s*=\s*(\S+)/.exec(words)?.[1] ?? ''),
+    unread: [...new Set([...named, ...bare.filter((word) => !levels.some((level) => level === word))])],
   };
 }
 
@@ -72,7 +83,7 @@ export function parseChatBlocks(text: string, { final = false } = {}): ParsedTex
 }
 
 /** Two blocks with the same key are the same block. It is part of stored ids: one without files keeps the key it has. */
-export function chatBlockKey({ level, to, files, body, ...rest }: ChatBlock): string {
+export function chatBlockKey({ level, to, files, body, unread: _, ...rest }: ChatBlock): string {
   rest satisfies NothingElse;
   const words = `${level}|${to.join(',')}|${body}`;
   return files ? JSON.stringify([words, files]) : words;

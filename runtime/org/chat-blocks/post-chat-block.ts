@@ -1,3 +1,4 @@
+import { levelWritten, storedLevel } from '../../../common/chats/line-levels.ts';
 import { errorText } from '../../../common/errors.ts';
 import type { NothingElse } from '../../../common/nothing-else.ts';
 import type { Attachment, Message } from '../../../common/records/message.ts';
@@ -15,7 +16,7 @@ interface Writer {
   target: ChatTarget;
 }
 
-interface BlockPost extends Writer, Omit<ChatBlock, 'to' | 'files'> {
+interface BlockPost extends Writer, Omit<ChatBlock, 'to' | 'files' | 'unread'> {
   attachments: Attachment[];
   clientId?: string;
   read?: ReadSoFar;
@@ -25,6 +26,7 @@ interface BlockPost extends Writer, Omit<ChatBlock, 'to' | 'files'> {
 export function postChatBlock(services: Services, post: BlockPost): Message {
   const { agentId, runId, target, level, body, attachments, clientId, read, ...rest } = post;
   rest satisfies NothingElse;
+  const { priority, silent } = storedLevel(levelWritten(level));
   const line = {
     conversationId: target.chatId,
     taskId: target.taskId,
@@ -34,9 +36,9 @@ export function postChatBlock(services: Services, post: BlockPost): Message {
     clientId,
     body,
     attachments,
-    priority: level === 'push' ? 'important' : 'normal',
+    priority,
     // Progress in a task's room disturbs nobody, unless it asks something.
-    silent: level === 'quiet' || (level === 'normal' && target.taskId !== undefined && !hasTodoBlocks(body)),
+    silent: silent || (level === 'normal' && target.taskId !== undefined && !hasTodoBlocks(body)),
   } as const;
   return sendWithTodos(services, line, read);
 }

@@ -2,6 +2,7 @@
 
 import { textPortion } from '../../../common/portion.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
+import { listText } from '../../../common/text/present-texts.ts';
 import type { NewLineSince } from './new-lines-since.ts';
 
 const maxLinesShown = 5;
@@ -31,6 +32,11 @@ export function failedPostText(to: string, error: string): string {
 
 export function fileErrorsText(to: string, errors: string[]): string {
   return `Files of my block to ${to}: ${errors.join(' ')} The text went out without them.`;
+}
+
+export function unreadInTagText(to: string, unread: readonly string[]): string {
+  const named = listText(unread.map((name) => `"${cutText(name, 40)}"`));
+  return `${myBlock(to)} went out, but ${named} in its tag meant nothing: beside to="…" it takes files="…", push and quiet alone. What is missing there I send in another block.`;
 }
 
 export function cutOffText(to: string): string {

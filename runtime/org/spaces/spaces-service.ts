@@ -1,4 +1,6 @@
 import { OstrelError } from '../../../common/errors.ts';
+import type { ParamsOf } from '../../../common/methods/methods.ts';
+import type { NothingElse } from '../../../common/nothing-else.ts';
 import { type Space, type SpaceKind, spaceKindOf } from '../../../common/records/space.ts';
 import { oneLine } from '../../../common/text/cut-text.ts';
 import { newRecordId } from '../../numbers/new-record-id.ts';
@@ -6,14 +8,7 @@ import type { Services } from '../../services.ts';
 import { checkName, nameMax, rejectField } from '../fields/field-checks.ts';
 import { SpaceStore } from './space-store.ts';
 
-interface SpaceInput {
-  id?: string;
-  name: string;
-  kind?: string;
-  /** Null removes the colour. */
-  color?: string | null;
-  sort?: number;
-}
+type SpaceInput = Partial<ParamsOf<'spaces.save'>> & Pick<Space, 'name'>;
 
 const defaultSpaceNames = { company: 'Company', brand: 'Personal brand', private: 'Private' };
 
@@ -38,7 +33,8 @@ export class SpacesService {
     return space;
   }
 
-  save({ id, name, kind, color, sort }: SpaceInput): Space {
+  save({ id, name, kind, color, sort, ...others }: SpaceInput): Space {
+    others satisfies NothingElse;
     const stored = id === undefined ? undefined : this.require(id);
     const changes: Partial<Space> & Pick<Space, 'name'> = { name: checkName(name, 'space name') };
     if (kind !== undefined) changes.kind = checkSpaceKind(kind);

@@ -23,7 +23,7 @@ import type { Stop } from '../../turns/journal/why-ended.ts';
 import { stopRun } from '../../turns/stop-run.ts';
 import { activityForColleague } from '../../visibility/activity-for-colleague.ts';
 import { agentsFor, spacesFor } from '../../visibility/company-lists.ts';
-import { agentForColleague } from '../../visibility/visible-agents.ts';
+import { agentForColleague, spaceForColleague } from '../../visibility/visible-agents.ts';
 import { endBegunWork } from '../../work-stop/end-stopped-work.ts';
 import { type ChatCallerView, chatCallerOf } from '../callers/chat-caller.ts';
 import { colleagueCallerOf, personOfCall, readerOfCall } from '../callers/who-calls.ts';
@@ -172,7 +172,10 @@ const cancelRun: Handler<'runs.cancel'> = async ({ runId, agentId, chatId }, con
   return over ? { ok: true } : throwNotFound('Run', { runId });
 };
 
-const listSpaces: Handler<'spaces.list'> = (_, context) => spacesFor(context.services, readerOfCall(context));
+const listSpaces: Handler<'spaces.list'> = (_, context) => {
+  const spaces = spacesFor(context.services, readerOfCall(context));
+  return colleagueCallerOf(context) ? spaces.map(spaceForColleague) : spaces;
+};
 
 const saveSpace: Handler<'spaces.save'> = (params, { services }) => services.agents.spaces.save({ ...params });
 

@@ -17,7 +17,7 @@ import { messageForColleague } from '../../visibility/lines-for-others.ts';
 import { personForColleague } from '../../visibility/person-for-colleague.ts';
 import { colleagueCanSeeTask } from '../../visibility/readable-tasks.ts';
 import { taskForColleague } from '../../visibility/task-for-colleague.ts';
-import { agentForColleague, agentsVisibleTo, spacesOfPerson } from '../../visibility/visible-agents.ts';
+import { agentForColleague, agentsVisibleTo, spaceForColleague, spacesOfPerson } from '../../visibility/visible-agents.ts';
 import { callForColleague, callsForColleague } from '../calls/call-for-colleague.ts';
 import { colleagueChatView } from './chat-caller.ts';
 
@@ -98,7 +98,10 @@ const rules: { [Name in CompanyEvent]: EventRule<EventData[Name]> | 'never' } & 
   'agent.activity': {
     shown: (services, { id }, { active = [] }) => ({ active: activityForColleague(services, id, active) }),
   },
-  'space.upserted': { reaches: ({ db }, colleague, space) => spacesOfPerson(db, colleague)(space.id) },
+  'space.upserted': {
+    reaches: ({ db }, colleague, space) => spacesOfPerson(db, colleague)(space.id),
+    shown: (_, __, space) => spaceForColleague(space),
+  },
   'person.upserted': { shown: (_, { id, role }, changed) => personForColleague(id, changed, role === 'ceo') },
   'person.removed': {},
 

@@ -74,6 +74,9 @@ test('finishing answers a to-do with a widget, unless it is dropped; a typed sec
     done: true,
     note: 'Signed',
   });
+  const colours = ask({ type: 'choice', question: 'Which?', options: ['Blue', 'Red'] });
+  const picked = await call('tasks.finish', { id: colours, answer: { choices: ['Blue'] }, note: 'A dark one' });
+  expect(picked.result?.summary).toBe('Blue · A dark one');
   expect((await call('tasks.finish', { id: ask(), status: 'dropped' })).result).toMatchObject({ summary: 'Dropped' });
   expect((await call('todos.decline', { id: ask(), reason: ' ' })).result?.answer).toEqual({ declined: true });
 

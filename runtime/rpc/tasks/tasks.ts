@@ -1,3 +1,4 @@
+import { answerWithNote } from '../../../common/blocks/answers/decline.ts';
 import { normalizeBlock } from '../../../common/blocks/normalize/normalize-block.ts';
 import { dropUndefined } from '../../../common/columns.ts';
 import { sentOf } from '../../../common/fields/fields.ts';
@@ -104,7 +105,7 @@ export const finishTask: Handler<'tasks.finish'> = async (params, context) => {
   const { services, secure, scope } = context;
   const { tasks } = services;
   const by = personOfCall(context);
-  const { status, answer: given, plainDone, summary, sent } = readEnding(params);
+  const { status, answer: given, note, summary, sent } = readEnding(params);
   const task = tasks.require(params.id);
   const { id: taskId, widget } = task;
   checkMoved(task, status, params.movedAt);
@@ -113,11 +114,13 @@ export const finishTask: Handler<'tasks.finish'> = async (params, context) => {
   // Whichever way it ends, the answer is stored: a password in it goes to the vault first.
   return withAnswerSecrets(services, { taskId }, given, { secure, scope }, (answer) => {
     if (!widget || status !== 'done') return tasks.finish(taskId, { status, summary, answer }, by);
-    return tasks.answer({ taskId, answer: answer ?? plainDone, by, photos, ...sent }) ?? tasks.requireView(taskId);
+    return (
+      tasks.answer({ taskId, answer: answerWithNote(answer, note), by, photos, ...sent }) ?? tasks.requireView(taskId)
+    );
   });
 };
 
-/** What a caller says with the end of a task. `plainDone` answers a widget when no answer is given. */
+/** What a caller says with the end of a task. */
 export function readEnding(params: ParamsOf<'tasks.finish'>) {
   const { status = 'done', answer, note: typed, clientId, doneCount, wording, pasted } = params;
   const note = typed?.trim() || undefined;
@@ -125,7 +128,7 @@ export function readEnding(params: ParamsOf<'tasks.finish'>) {
   return {
     status,
     answer,
-    plainDone: dropUndefined<JsonObject>({ done: true, note }),
+    note,
     summary,
     sent: { clientId, doneCount, wording, pasted },
   };

@@ -15,6 +15,10 @@ const written = 'security.written-to';
 const reached = new WeakMap<object, Promise<Pick<ToolEffect, 'writesTo'> | undefined>>();
 
 /**
+ * Each letter that an agent's tool writes comes by here before anybody is asked, from a mailbox, by another app or as an
+ * invitation: what throws here keeps it from going. An app that answers by a thread's id alone names nobody in `writesTo`, and a
+ * letter that is written on a website is a press there (`classify-step.ts`).
+ *
  * A yes is for the addresses that its question names: those of this letter, and of the others that the model wants to write
  * in the same answer. Where each letter asks anyway, its question names its own.
  */

@@ -39,7 +39,12 @@ export function declinedText(names: Names, request: SecurityRequest): string {
   const rest = request.series
     ? ` The same goes for ${seriesText(request) || 'others of this kind'}: I do not try it.`
     : '';
-  return `${blockedLead} ${person} declined "${request.summary}".${rest} ${notDone()} ${goOn}`;
+  return `${blockedLead} ${person} declined "${request.summary}".${wroteText(names, request)}${rest} ${notDone()} ${goOn}`;
+}
+
+/** What they wrote with their answer. */
+function wroteText({ person }: Names, { said }: SecurityRequest): string {
+  return said ? ` ${person} wrote: "${said}"` : '';
 }
 
 /** Nobody has said no. */
@@ -89,10 +94,11 @@ export function questionChangedText({ person }: Names, summary: string): string 
   return `${blockedLead} While ${person} read the question about "${summary}", what it showed changed, so their answer does not cover it. I look at what is there now; if the step is still wanted, I try it again, and ${person} is asked about it as it is.`;
 }
 
-export function allowedNote({ person }: Names, request: SecurityRequest, how: RequestChoice | 'opened'): string {
+export function allowedNote(names: Names, request: SecurityRequest, how: RequestChoice | 'opened'): string {
+  const { person } = names;
   const cause =
     how === 'opened' ? `${person}'s security settings allowed it` : `${person} clicked "${choiceLabel(request, how)}"`;
-  return `This step waited for ${person}'s permission and ran after ${cause}.`;
+  return `This step waited for ${person}'s permission and ran after ${cause}.${wroteText(names, request)}`;
 }
 
 export function earlierYesNote({ person }: Names, clicked: readonly string[]): string | undefined {
@@ -104,7 +110,7 @@ export function earlierYesNote({ person }: Names, clicked: readonly string[]): s
 export function answerWakeNote(names: Names, request: SecurityRequest, choice: YesChoice | 'decline'): string {
   if (choice === 'decline') return declinedText(names, request);
   const { isForShown, often } = extentOf(choice);
-  return `${names.person} answered my request "${request.summary}": ${choiceLabel(request, choice)}. The same step goes through now${isForShown ? ` – ${often}` : ''}.`;
+  return `${names.person} answered my request "${request.summary}": ${choiceLabel(request, choice)}. The same step goes through now${isForShown ? ` – ${often}` : ''}.${wroteText(names, request)}`;
 }
 
 export function settingsWakeNote({ person }: Names, requests: SecurityRequest[], byTrust: boolean): string {

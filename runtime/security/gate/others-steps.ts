@@ -20,7 +20,10 @@ export function doesOf({ does }: Pick<ToolDefinition, 'does'>, args: JsonObject,
  * Why a turn for others may not call the tool. This comes first of all: what a step is called may name the agent, space or PC
  * that its arguments guess.
  */
-export function refusedToOthers({ ownersAlone, needs }: ToolDefinition, { services, runId }: ToolContext) {
+export function refusedToOthers(
+  { ownersAlone, needs }: ToolDefinition,
+  { services, runId }: Pick<ToolContext, 'services'> & { runId: string | undefined },
+) {
   const isOwners = needs.gate !== undefined && permissionRules[needs.gate].orderedBy === 'owner';
   const view = isOwners || ownersAlone ? colleagueView(services, runId) : undefined;
   if (!view || !(isOwners || view.people.some(isOutsider))) return undefined;

@@ -1,14 +1,17 @@
+import { canonicalJson } from '../../../common/canonical-json.ts';
 import { appSource } from '../../../common/origin.ts';
 import type { GrantKind } from '../../../common/records/lasting-grant.ts';
+import { hasPlaces, placeLists, stillOpen } from '../../../common/security/open-places.ts';
 import {
   type PermissionCategory,
+  permissionCategories,
   permissionLabels,
   type SecuritySettings,
 } from '../../../common/security/security-settings.ts';
 import type { Services } from '../../services.ts';
 import { isMailSender } from '../../visibility/colleague-ids.ts';
 import { crowdNames, hasLeft, namesOfColleagues } from '../../visibility/colleague-turn.ts';
-import { isNeverForMail } from '../gate/colleague-rights.ts';
+import { everythingAsks, isNeverForMail } from '../gate/colleague-rights.ts';
 import { agentName } from '../gate/gate-names.ts';
 import type { ConnectorPass, LoginPass, ToolPass } from '../gate/gate-request.ts';
 import { loginPass } from '../secrets/login-pass.ts';
@@ -43,6 +46,14 @@ interface Kind<Given> {
     services: Pick<Services, 'secrets' | 'agents' | 'apps' | 'people'>,
     given: Given,
   ): { title: string; detail: string } | undefined;
+  /** What agents are still not asked about once it is taken back, since another yes opens the same or a part of it. */
+  stays(services: Pick<Services, 'people'>, given: Given, besides: Besides): string[];
+}
+
+/** What is open without it. */
+export interface Besides {
+  settings: SecuritySettings;
+  granted<Name extends GrantKind>(kind: Name): Granted[Name][];
 }
 
 export type GrantServices = Pick<Services, 'kv' | 'clock' | 'people' | 'agents' | 'numbers'>;
@@ -59,12 +70,23 @@ export const kinds: { [Name in GrantKind]: Kind<Granted[Name]> } = {
         detail: `${askerName(services, crowd)} may sign in there with it`,
       };
     },
+    stays(_, { id, entry, host, crowd }, { granted }) {
+      const isOpen = ({ site, ...other }: Granted['login']) =>
+        other.id === id && other.entry === entry && site === host && isSameCrowd(other.crowd, crowd);
+      return granted('login').some(isOpen) ? [`it stays open on ${host}`] : [];
+    },
   },
   app: {
     of: (_, { id, key }) => [id, key],
     told(services, app) {
       const connector = connectorOf(services, app);
       return connector && { title: connector.name, detail: 'Any agent may tell it things, which it may pass on' };
+    },
+    stays(_, { id, key }, { settings, granted }) {
+      const free = granted('tool').filter((tool) => tool.id === id && tool.key === key && !tool.spends);
+      // The chosen sites are none of an app's.
+      const web = stillOpen({ web: 'yes' }, { ...settings, webDomains: [] });
+      return [...web, ...free.map(({ name }) => `${name} still costs nothing`)];
     },
   },
   tool: {
@@ -80,6 +102,13 @@ export const kinds: { [Name in GrantKind]: Kind<Granted[Name]> } = {
         }
       );
     },
+    stays(_, { id, key }, { settings, granted }) {
+      const apps = granted('app').filter((app) => app.id === id && app.key === key);
+      return [
+        ...stillOpen({ money: 'yes' }, settings),
+        ...apps.map(({ name }) => `any agent may still tell ${name} things`),
+      ];
+    },
   },
   people: {
     of: crowdFacts,
@@ -89,6 +118,10 @@ export const kinds: { [Name in GrantKind]: Kind<Granted[Name]> } = {
       const detail = openedTexts(Object.fromEntries(Object.entries(opened).filter(([name]) => isOpen(name))));
       return detail.length > 0 ? { title: askerName(services, crowd), detail: detail.join(' · ') } : undefined;
     },
+    stays: (services, { opened, ...crowd }, { granted }) =>
+      granted('hearer')
+        .filter((other) => opened?.message === 'yes' && isSameCrowd(other, crowd))
+        .map(({ hearer }) => `messages to ${namesOfColleagues(services, [hearer])} stay open`),
   },
   reply: {
     of: (services, { address, ...crowd }) => [address, ...crowdFacts(services, crowd)],
@@ -96,6 +129,7 @@ export const kinds: { [Name in GrantKind]: Kind<Granted[Name]> } = {
       title: askerName(services, crowd),
       detail: `Replies to ${address}`,
     }),
+    stays: () => [],
   },
   hearer: {
     of: (services, { hearer, ...crowd }) => [
@@ -107,8 +141,17 @@ export const kinds: { [Name in GrantKind]: Kind<Granted[Name]> } = {
       title: askerName(services, crowd),
       detail: `Messages to ${namesOfColleagues(services, [hearer])}`,
     }),
+    stays: (_, crowd, { granted }) =>
+      granted('people')
+        .filter((other) => isSameCrowd(other, crowd) && !crowd.people.some(isMailSender))
+        .flatMap(({ opened }) => stillOpen({ message: 'yes' }, { ...everythingAsks, ...opened })),
   },
 };
+
+function isSameCrowd(one: Crowd | undefined, other: Crowd | undefined): boolean {
+  const facts = (crowd: Crowd | undefined) => crowd && canonicalJson([crowd.agentId, [...crowd.people].sort()]);
+  return facts(one) === facts(other);
+}
 
 /** Nothing once its entry starts something else. */
 function connectorOf({ apps }: Pick<Services, 'apps'>, { id, key }: Pick<ConnectorPass, 'id' | 'key'>) {
@@ -159,19 +202,13 @@ function askerName(services: Pick<Services, 'agents' | 'apps' | 'people'>, crowd
   return `${agentName(services, crowd)} for ${crowd.people.map(nameOf).join(' and ')}`;
 }
 
-const lists = [
-  ['readFolders', 'read'],
-  ['writeFolders', 'write'],
-  ['webDomains', 'web'],
-  ['computerApps', 'computer'],
-] as const;
-
 function openedTexts(opened: Partial<SecuritySettings>): string[] {
   const whole = Object.entries(opened).flatMap(([name, value]) =>
     value === 'yes' || value === 'all' ? permissionLabels[name as PermissionCategory] : [],
   );
-  const places = lists.flatMap(([list, name]) =>
-    opened[list]?.length ? `${permissionLabels[name]}: ${opened[list].join(', ')}` : [],
-  );
+  const places = permissionCategories.filter(hasPlaces).flatMap((name) => {
+    const listed = opened[placeLists[name].field] ?? [];
+    return listed.length > 0 ? `${permissionLabels[name]}: ${listed.join(', ')}` : [];
+  });
   return [...whole, ...places];
 }

@@ -8,7 +8,7 @@ import { noteColleagues } from '../../visibility/colleague-turn.ts';
 import type { GateRequest, StepFacts } from '../gate/gate-request.ts';
 import { Yes } from '../gate/yes.ts';
 import { foreignLogin } from '../secrets/foreign-site.ts';
-import { allowLogin, isLoginAllowed } from './lasting-grants.ts';
+import { allowLogin, isLoginAllowed, keepGrant, staysWithout } from './lasting-grants.ts';
 import { takeOlderGrants } from './take-older-grants.ts';
 
 const site = 'new-shop.example';
@@ -104,6 +104,35 @@ test.each(Object.entries(places))('after "Always" for a %s, nobody is asked abou
   expect(request?.place?.kind).toBe(kind);
   services.security.answer(request?.id ?? '', 'place');
   expect(await ask()).toBe(true);
+});
+
+test('a kept answer says what goes on unasked without it', async () => {
+  const { services, mara, ann } = await danasCompany();
+  services.settings.update({ security: { mode: 'secure' } });
+  const crowd = { agentId: mara, people: ['per_tom'] };
+  const app = { id: 'post', key: 'k', name: 'Post' };
+  const yeses = [
+    { kind: 'app', given: app },
+    { kind: 'tool', given: { ...app, offered: 'o', name: '"Add" of Post' } },
+    { kind: 'people', given: { ...crowd, opened: { message: 'yes' } } },
+    { kind: 'hearer', given: { ...crowd, hearer: ann } },
+    { kind: 'reply', given: { ...crowd, address: 'eva@y.example' } },
+  ] as const;
+  const stays = () => yeses.map((yes) => staysWithout(services, yes));
+  expect(stays().flat()).toEqual([]);
+  for (const { kind, given } of yeses) keepGrant(services, kind, given);
+  expect(stays()).toEqual([
+    ['"Add" of Post still costs nothing'],
+    ['any agent may still tell Post things'],
+    ['messages to Ann stay open'],
+    ['"Messages to other people" stays open as a whole'],
+    [],
+  ]);
+  services.settings.update({ security: { mode: 'trust', money: 'yes' } });
+  expect(stays().slice(0, 2)).toMatchObject([
+    ['"Web" stays open as a whole', {}],
+    ['"Spending money" stays open as a whole', {}],
+  ]);
 });
 
 test('what was allowed for somebody’s turn lets the vault give the login out there, and nowhere else', async () => {

@@ -1,7 +1,10 @@
 // What the person's answers have opened beside the settings, until they take it back in Settings › Security.
 import type { GrantKind, LastingGrant } from '../../../common/records/lasting-grant.ts';
 import { extentOf, longestLoginMs, type YesChoice } from '../../../common/records/security-request.ts';
+import { effectiveSecurity } from '../../../common/security/effective-security.ts';
 import type { SecuritySettings } from '../../../common/security/security-settings.ts';
+import { listText } from '../../../common/text/present-texts.ts';
+import { joined } from '../../../common/text/wording.ts';
 import { hourMs } from '../../../common/time/durations.ts';
 import type { Services } from '../../services.ts';
 import { everythingAsks } from '../gate/colleague-rights.ts';
@@ -65,15 +68,30 @@ export function keepGrant<Kind extends GrantKind>(
 
 /** The newest first. */
 export function lastingGrants(
-  services: Pick<Services, 'clock' | 'kv' | 'numbers' | 'secrets' | 'agents' | 'apps' | 'people'>,
+  services: GrantServices & Pick<Services, 'secrets' | 'apps' | 'settings'>,
 ): LastingGrant[] {
   return keptGrants(services)
     .filter(({ key, value }) => value.until === undefined && isNow(services, value) && isAsGiven(services, key, value))
     .flatMap(({ key, value, updatedAt }) => {
       const about = told(services, value);
-      return about ? { id: key, ...about, at: updatedAt } : [];
+      const stays = listText(staysWithout(services, value));
+      const detail = joined('. ', [about?.detail, stays && `Once it is taken back, ${stays}`]);
+      return about ? { id: key, ...about, detail, at: updatedAt } : [];
     })
     .sort((one, other) => other.at - one.at);
+}
+
+/** What agents are not asked about without it, though it had opened that. */
+export function staysWithout<Kind extends GrantKind>(
+  services: GrantServices & Pick<Services, 'settings'>,
+  { kind, given }: Pick<Kept<Kind>, 'kind' | 'given'>,
+): string[] {
+  const own = keyOf(services, kind, given);
+  const settings = effectiveSecurity(services.settings.get());
+  return kinds[kind].stays(services, given, {
+    settings,
+    granted: (other) => grantsNow(services, other).filter((one) => keyOf(services, other, one) !== own),
+  });
 }
 
 export function grantsByKey(services: Pick<Services, 'kv'>): ReadonlyMap<string, AnyGrant> {

@@ -23,7 +23,7 @@ test.each([
   });
   for (const pc of Object.keys(states)) services.pcs.store.upsert(testDevice(pc));
   let givenUp = false;
-  expect(answerOnOwnPcs(services, 'apr_1', 'once', () => (givenUp = true))).toBe(outcome);
+  expect(answerOnOwnPcs(services, 'apr_1', { choice: 'once' }, () => (givenUp = true))).toBe(outcome);
   await new Promise(setImmediate);
   expect(givenUp).toBe(gone);
 });

@@ -10,11 +10,17 @@ import { callingPersonId } from '../../visibility/caller.ts';
 const timeoutMs = 15_000;
 const maxIdLength = 100;
 
+export interface Said {
+  choice: RequestChoice;
+  /** What the person wrote with it. */
+  said?: string;
+}
+
 /** Sends an answer to the person's other PCs, of which one asked. `onGone` runs later when none of them waits for it. */
 export function answerOnOwnPcs(
   { devices, pcs, log }: Pick<Services, 'log' | 'pcs' | 'devices'>,
   id: string,
-  answer: RequestChoice,
+  { choice: answer, said }: Said,
   onGone: () => void,
 ): 'none' | 'offline' | 'sent' {
   const own = pcs.own().map((pc) => pc.id);
@@ -22,7 +28,7 @@ export function answerOnOwnPcs(
   const online = own.filter((pc) => devices.isOnline(pc));
   if (online.length === 0) return 'offline';
   const by = callingPersonId();
-  const calls = online.map((pc) => devices.call(pc, 'security.answer', { id, answer, by }, { timeoutMs }));
+  const calls = online.map((pc) => devices.call(pc, 'security.answer', { id, answer, by, said }, { timeoutMs }));
   Promise.any(calls).catch(({ errors }: AggregateError) => {
     // A PC that is offline may be the one that asked.
     const gone = online.length === own.length && errors.every((error) => errorData(error).code === 'not_found');
@@ -41,11 +47,11 @@ export function answerFromPeer(
   if (!pcs.isOwnPc(deviceId)) {
     throw new OstrelError('forbidden', "Security requests are answered only from the person's own PCs.");
   }
-  const { id, answer, by } = asObject(params);
+  const { id, answer, by, said } = asObject(params);
   const choice = requestChoices.find((option) => option === answer);
   if (typeof id !== 'string' || !id || id.length > maxIdLength || !choice) {
     throwBadRequest('An answer names its request and one of its options.');
   }
-  security.answer(id, choice, asText(by) || undefined);
+  security.answer(id, choice, { by: asText(by) || undefined, said: asText(said) });
   return { ok: true };
 }

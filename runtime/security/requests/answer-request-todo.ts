@@ -6,7 +6,7 @@ import { isClosedStatus } from '../../../common/tasks/task-state.ts';
 import type { Services } from '../../services.ts';
 import { callerScopeNow } from '../../visibility/caller.ts';
 import { leadsCompany } from '../../visibility/partner.ts';
-import { answerOnOwnPcs } from './answer-across-pcs.ts';
+import { answerOnOwnPcs, type Said } from './answer-across-pcs.ts';
 import { answerOption, refuseAnswer } from './answer-request.ts';
 
 /** Answers the security request behind a to-do. The gate closes the to-do. */
@@ -14,7 +14,7 @@ export function answerRequestTodo(
   services: Pick<Services, 'db' | 'log' | 'host' | 'pcs' | 'security' | 'tasks' | 'devices'>,
   task: Task,
   requestId: string,
-  given: RequestChoice | undefined,
+  { choice: given, said }: { choice: RequestChoice | undefined; said?: string },
   by: string,
 ): TaskView | undefined {
   // An agent's tool runs outside any remote call, where only `by` says who answers. Whoever was asked may lead no more.
@@ -22,10 +22,10 @@ export function answerRequestTodo(
   if (!given) throw new OstrelError('bad_request', "Answer with one of the request's options.");
   const choice = answerOption(services, callerScopeNow(), given);
   try {
-    services.security.answer(requestId, choice);
+    services.security.answer(requestId, choice, { said });
   } catch (error) {
     if (!(error instanceof OstrelError) || error.code !== 'not_found') throw error;
-    if (!isClosedStatus(task.status)) answerElsewhere(services, task, requestId, choice);
+    if (!isClosedStatus(task.status)) answerElsewhere(services, task, requestId, { choice, said });
   }
   return services.tasks.get(task.id);
 }
@@ -34,7 +34,7 @@ function answerElsewhere(
   services: Pick<Services, 'log' | 'pcs' | 'tasks' | 'devices'>,
   task: Task,
   requestId: string,
-  choice: RequestChoice,
+  { choice, said }: Said,
 ): void {
   const drop = () => {
     if (!services.tasks.repo.get(task.id)) return;
@@ -44,7 +44,7 @@ function answerElsewhere(
       humanId,
     );
   };
-  const outcome = answerOnOwnPcs(services, requestId, choice, drop);
+  const outcome = answerOnOwnPcs(services, requestId, { choice, said }, drop);
   if (outcome === 'none') drop();
   if (outcome !== 'offline') return;
   const text = 'The PC that asked is not reachable right now; this request waits until it is back.';

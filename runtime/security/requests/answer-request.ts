@@ -12,7 +12,8 @@ import {
 import { type CallerScope, isOwnWindowOrDevice } from '../../../common/rpc.ts';
 import type { GateCapability, SecuritySettings } from '../../../common/security/security-settings.ts';
 import { securitySettings } from '../../../common/settings/section-readers.ts';
-import { capitalized } from '../../../common/text/cut-text.ts';
+import { capitalized, cutText } from '../../../common/text/cut-text.ts';
+import { joined } from '../../../common/text/wording.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { callingDeviceId, callingPersonId } from '../../visibility/caller.ts';
@@ -31,6 +32,8 @@ import type { JudgedNeed, PendingRequests, SecurityRequest } from './pending-req
 import { closeRequestTodo } from './request-todo.ts';
 import { noteAddressMet, noteSiteMet } from './sites-met.ts';
 import { postAllowedLine, postBlockedLine, wakeAsker } from './tell-outcome.ts';
+
+const maxSaid = 2000;
 
 type Needs = Pick<
   Services,
@@ -56,7 +59,7 @@ export function answerRequest(
   pending: PendingRequests,
   id: string,
   given: RequestChoice,
-  whyNot?: string,
+  { whyNot, said }: { whyNot?: string; said?: string } = {},
 ): SecurityRequest {
   const request = pending.get(id);
   if (!request) throw new OstrelError('not_found', 'This request is no longer waiting.', { details: { id } });
@@ -69,6 +72,7 @@ export function answerRequest(
     // Together, or a crash would leave a request answered whose agent never hears of it.
     services.db.tx(() => {
       request.whyEnded = whyNot;
+      request.said = said && cutText(services.security.redact(said), maxSaid);
       request.answeredBy = answerer(services);
       const waited = pending.settle(id, choice)?.waited;
       const names = gateNames(services, request.answeredBy);
@@ -82,7 +86,8 @@ export function answerRequest(
         for (const { step } of needs) noteAddressMet(services, step?.address, request.agentId);
       const isUsed = waited && extentOf(choice)?.isForOne;
       if (choice !== 'decline' && !isUsed && logins.length + free.length < needs.length) pending.grant(request, choice);
-      closeRequestTodo(services, request, choice, whyNot ? capitalized(whyNot) : choiceLabel(request, given));
+      const answer = joined(': ', [choiceLabel(request, given), request.said]);
+      closeRequestTodo(services, request, choice, whyNot ? capitalized(whyNot) : answer);
       if (choice === 'decline')
         postBlockedLine(
           services,
@@ -137,7 +142,7 @@ function endQuestions(
 ): void {
   for (const { id } of requests)
     guarded(services.log, 'a question that has ended stays', () =>
-      answerRequest(services, pending, id, 'decline', reason),
+      answerRequest(services, pending, id, 'decline', { whyNot: reason }),
     );
 }
 

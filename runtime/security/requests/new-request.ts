@@ -113,7 +113,7 @@ export function whereFrom(services: NewRequestNeeds, request: GateRequest): Pick
 /** All of a request but its first need and its place, and what is noted of it while it waits. */
 type Asked = Omit<
   SecurityRequest,
-  keyof JudgedNeed | 'chatId' | 'taskId' | 'todoId' | 'askedBy' | 'isChanged' | 'answeredBy' | 'whyEnded'
+  keyof JudgedNeed | 'chatId' | 'taskId' | 'todoId' | 'askedBy' | 'isChanged' | 'answeredBy' | 'whyEnded' | 'said'
 >;
 
 export function newRequest(

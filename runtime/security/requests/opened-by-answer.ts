@@ -1,11 +1,14 @@
 import { canonicalJson } from '../../../common/canonical-json.ts';
+import { effectiveSecurity } from '../../../common/security/effective-security.ts';
+import { stillOpen } from '../../../common/security/open-places.ts';
 import type { SecuritySettings } from '../../../common/security/security-settings.ts';
 import { securitySettings } from '../../../common/settings/section-readers.ts';
 import { dayMs } from '../../../common/time/durations.ts';
 import type { Services } from '../../services.ts';
 import { personName } from '../../visibility/member-names.ts';
 import { withChangeAuthor } from '../changes/change-author.ts';
-import { type AnyGrant, grantLike, grantsByKey, replaceGrant } from '../lasting-grants/lasting-grants.ts';
+import { everythingAsks } from '../gate/colleague-rights.ts';
+import { type AnyGrant, grantLike, grantsByKey, replaceGrant, staysWithout } from '../lasting-grants/lasting-grants.ts';
 
 const ns = 'security.opened';
 
@@ -47,17 +50,29 @@ export function notingOpened<Given>(
   });
 }
 
-/** The answer was taken back. What others have opened since stays, and all of it while another answer opens the same. */
-export function closeOpened(services: Needs, todoId: string): void {
-  const { db, kv } = services;
-  db.tx(() => {
+/**
+ * The answer was taken back. What others have opened since stays, and all of it while another answer opens the same. Gives what
+ * agents are still not asked about.
+ */
+export function closeOpened(services: Needs, todoId: string): string[] {
+  const { db, kv, settings } = services;
+  return db.tx(() => {
     const given = noted(services).find(({ key }) => key === todoId);
-    if (!given) return;
+    if (!given) return [];
     kv.delete(ns, todoId);
     const { matter, opened } = given;
     const other = noted(services).find((one) => one.matter === matter);
-    if (other) kv.set(ns, other.key, { matter, opened: [...opened, ...other.opened] } satisfies Noted, other.updatedAt);
-    else for (const one of opened.toReversed()) close(services, one);
+    if (other) {
+      kv.set(ns, other.key, { matter, opened: [...opened, ...other.opened] } satisfies Noted, other.updatedAt);
+      return ['another answer of yours allows the same'];
+    }
+    for (const one of opened.toReversed()) close(services, one);
+    const now = effectiveSecurity(settings.get());
+    const stays = opened.flatMap(({ section, grants }) => [
+      ...stillOpen(openedIn(section), now),
+      ...grants.flatMap((change) => [...staysForPeople(services, change), ...staysWithout(services, change.after)]),
+    ]);
+    return [...new Set(stays)];
   });
 }
 
@@ -79,6 +94,26 @@ function close(services: Needs, opened: Opened): void {
   if (Object.keys(section).length === 0) return;
   const patch = { security: section };
   withChangeAuthor({ kind: 'person', name: personName(services) }, patch, () => settings.update(patch));
+}
+
+/** One grant holds all that was opened for them. */
+function staysForPeople(services: Needs, { before, after }: Change<AnyGrant>): string[] {
+  const left = grantLike(services, after);
+  if (after.kind !== 'people' || left?.kind !== 'people') return [];
+  const was = before?.kind === 'people' ? before.given.opened : undefined;
+  const opened = openedIn({ before: was, after: after.given.opened ?? {} });
+  return stillOpen(opened, { ...everythingAsks, ...left.given.opened });
+}
+
+/** What the change has added to the settings. */
+function openedIn({ before = {}, after }: Change<Section>): Section {
+  const was = new Map<string, unknown>(Object.entries(before));
+  const added = Object.entries(after).flatMap(([name, value]) => {
+    const known = was.get(name);
+    if (isSame(known, value)) return [];
+    return [[name, Array.isArray(value) && Array.isArray(known) ? value.filter((one) => !known.includes(one)) : value]];
+  });
+  return Object.fromEntries(added);
 }
 
 /** What these people may may have been widened since; any other grant is one yes. */

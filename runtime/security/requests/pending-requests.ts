@@ -38,6 +38,8 @@ export interface SecurityRequest extends SecurityRequestView, JudgedNeed {
   answeredBy?: string;
   /** Why it was ended, though the person has not said no. */
   whyEnded?: string;
+  /** What the person wrote with their answer. */
+  said?: string;
 }
 
 /**

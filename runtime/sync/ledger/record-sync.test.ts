@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { humanId } from '../../../common/ids.ts';
 import { forgetEverywhere } from '../../memory/knowledge/forget-everywhere.ts';
+import { ownSource } from '../../memory/words/said-by.ts';
 import { recordText } from '../../turns/ledger/history/record-text.ts';
 import { marasThread } from '../../turns/ledger/ledger.test-support.ts';
 import { LedgerSync } from './ledger-sync.ts';
@@ -201,7 +202,14 @@ test('what the person forgets leaves the contexts on a PC that was away, once it
     const fields = { kind: 'message', runId: 'r', tokens: 9, title: 'Gift' } as const;
     store.append(fields, { text: secret, opens: 'message' });
   }
-  const item = home.services.knowledge.save({ scope: 'global', title: 'Gift', body: secret, createdBy: humanId });
+  const item = home.services.knowledge.save({
+    scope: 'global',
+    title: 'Gift',
+    body: secret,
+    source: { kind: 'user', ref: ownSource(humanId, []), trusted: true },
+    createdBy: humanId,
+    toldAtHome: false,
+  });
   online.now = false;
   await forgetEverywhere(home.services, item.id, humanId);
   expect([text(home), text(away)]).toEqual([undefined, expect.stringContaining('bicycle')]);

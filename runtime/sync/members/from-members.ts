@@ -275,7 +275,7 @@ function moveTask(services: TakeChangeNeeds, task: Task, state: JsonObject, coll
     return;
   }
   handBackFiles(services, widget, filesOfResult(state));
-  finishAsColleague(services, colleague, id, { status, answer, summary: said, plainDone: { done: true } });
+  finishAsColleague(services, colleague, id, { status, answer, summary: said });
 }
 
 /** Their PC may have heard late that somebody else has it, or after they had done it. */

@@ -1,11 +1,11 @@
 import { toJson } from '../../../common/columns.ts';
 import { asNumber, asObject, asText, type JsonObject } from '../../../common/json.ts';
 import { changeable, taskPatchField } from '../../../common/methods/task-fields.ts';
-import { chatOrigin, originChatId } from '../../../common/origin.ts';
+import { chatOrigin } from '../../../common/origin.ts';
 import type { Person } from '../../../common/records/person.ts';
 import { columnsThat } from '../../../common/records/shared-columns.ts';
 import type { SyncUnitWire } from '../../../common/records/sync-unit.ts';
-import { type Task, type TaskStatus, taskFromRow } from '../../../common/records/task.ts';
+import { sourceChatId, type Task, type TaskStatus, taskFromRow } from '../../../common/records/task.ts';
 import { changeToUndo } from '../../../common/tasks/changes.ts';
 import { isClosedStatus } from '../../../common/tasks/task-state.ts';
 import type { Services } from '../../services.ts';
@@ -113,7 +113,7 @@ export function takenTask(
   deviceId: string,
 ): JsonObject | undefined {
   const given = taskFromRow({ ...state, id });
-  const chatId = given.conversationId ?? originChatId(given.origin);
+  const chatId = sourceChatId(given);
   const access = chatId ? colleagueChatAccess(services.db, colleague.id, chatId) : undefined;
   if (!access || given.assigneeKind !== 'human' || given.assigneeId !== undefined) return undefined;
   if (given.parentId) colleagueTask(services, colleague, given.parentId);

@@ -4,13 +4,12 @@ import { crossesTo } from '../../../common/devices/crossings.ts';
 import { humanId, isCompanyRoom, ownerEntryId } from '../../../common/ids.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import { changeable } from '../../../common/methods/task-fields.ts';
-import { originChatId } from '../../../common/origin.ts';
 import type { Member } from '../../../common/records/conversation.ts';
 import { metaFields } from '../../../common/records/line-columns.ts';
 import { kindOf, type Message, type MessageMeta, messageFromRow } from '../../../common/records/message.ts';
 import { columnsThat } from '../../../common/records/shared-columns.ts';
 import type { SyncUnitWire } from '../../../common/records/sync-unit.ts';
-import { type Task, taskFromRow } from '../../../common/records/task.ts';
+import { sourceChatId, type Task, taskFromRow } from '../../../common/records/task.ts';
 import { parseStamp } from '../../../common/stamps.ts';
 import type { Services } from '../../services.ts';
 import type { SyncPeer } from '../sync-peer.ts';
@@ -122,13 +121,12 @@ const taskColumns = [
 const taskOf: Handed = (services, company, unit, to) => {
   const { k, id, s } = unit;
   const task = taskFromRow({ ...s, id });
-  const { assigneeKind, assigneeId, conversationId, origin, private: isPrivate } = task;
+  const { assigneeKind, assigneeId, private: isPrivate } = task;
   const isHeldHere = assigneeKind === 'human' && assigneeId === undefined;
   const cells = company.received({ k, id })?.cells;
   if (!cells) {
     if (!isHeldHere || isPrivate || isOwnAgent(services, company, task.createdBy)) return undefined;
-    const chatId = conversationId ?? originChatId(origin) ?? '';
-    return isCompanyChat(services, company, chatId, to) ? pick(s, taskColumns) : undefined;
+    return isCompanyChat(services, company, sourceChatId(task) ?? '', to) ? pick(s, taskColumns) : undefined;
   }
   if (!company.goesThrough({ k, id }, to)) return undefined;
   const changed = Object.keys(cells).filter((name) => s[name] !== cells[name]);
@@ -143,7 +141,7 @@ export function isTaskWithCompany(
   company: CompanyRecords,
   { assigneeKind, assigneeId, conversationId, origin, private: isPrivate, createdBy }: Task,
 ): boolean {
-  const chatId = conversationId ?? originChatId(origin) ?? '';
+  const chatId = sourceChatId({ conversationId, origin }) ?? '';
   const isOwn = assigneeKind === 'human' && assigneeId === undefined && !isPrivate;
   // What an agent of their own asks of the member is between those two.
   return (

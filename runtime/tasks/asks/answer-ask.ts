@@ -1,6 +1,12 @@
 import { answerText, appAnswerText, summaryLine } from '../../../common/blocks/answers/answer-text.ts';
 import { askWording } from '../../../common/blocks/answers/ask-wording.ts';
-import { type Decline, declineOf, declineText, readDecline } from '../../../common/blocks/answers/decline.ts';
+import {
+  type Decline,
+  declineOf,
+  declineText,
+  readDecline,
+  wordsOfAnswer,
+} from '../../../common/blocks/answers/decline.ts';
 import { appBlockHtml, uiBlockAt } from '../../../common/blocks/message/message-blocks.ts';
 import { maxBodyLength } from '../../../common/chats/line-limits.ts';
 import { OstrelError, throwBadRequest, throwNotFound } from '../../../common/errors.ts';
@@ -70,8 +76,11 @@ export function answerAsk(services: Services, input: AnswerInput): TaskView | un
       'The question was changed meanwhile, so the answer was not taken. Read it again.',
     );
   const requestId = task && requestOfTodo(services.db, task.id);
-  if (task && requestId)
-    return answerRequestTodo(services, task, requestId, choiceOfAnswer(input.answer, decline !== undefined), input.by);
+  if (task && requestId) {
+    const { answer, by } = input;
+    const given = { choice: choiceOfAnswer(answer, decline !== undefined), said: wordsOfAnswer(answer) };
+    return answerRequestTodo(services, task, requestId, given, by);
+  }
 
   refuseOthersAsk(services, ask);
 

@@ -414,7 +414,7 @@ test('a security request is answered by a person alone, and dropped when nobody 
   await runAsCaller(callers.colleague(ann), give({ choice: 'setting' }));
   await runAsCaller(callers.phone, give({ choices: [' Place '] }));
   await runAsCaller(callers.window, give({ declined: true }));
-  expect(answer.mock.calls).toEqual([
+  expect(answer.mock.calls.map(([id, choice]) => [id, choice])).toEqual([
     ['req', 'once'],
     ['req', 'place'],
     ['req', 'decline'],

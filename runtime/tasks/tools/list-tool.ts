@@ -238,7 +238,7 @@ function taskCardView({ services, agent, reader }: ToolContext, task: Shown<Task
   const note = nextReminder(services, root);
   const ended = task.steps.filter((step) => !isOpenTask(step)).map((step) => endedLine(step, wording));
   return asLines([
-    taskCard(services, task, zone, isQuest(task) ? '## Quest' : '## To-do', wholeCard),
+    taskCard(services, task, wording, isQuest(task) ? '## Quest' : '## To-do', wholeCard),
     quest ? 'Its quest now:' : 'Now:',
     ...taskFocusLines(services, task, reader, zone, { withAge: true }),
     `${capitalized(nextNoteText(note, wording))}${quest && note ? ` (on ${quest.id})` : ''}.`,

@@ -1,7 +1,7 @@
 // What a colleague may do with tasks, on the page and on a PC of their own.
+import { answerWithNote } from '../../../common/blocks/answers/decline.ts';
 import { hasSecretField } from '../../../common/blocks/ask-rules.ts';
 import { OstrelError, throwNotFound } from '../../../common/errors.ts';
-import type { JsonObject } from '../../../common/json.ts';
 import type { Person } from '../../../common/records/person.ts';
 import type { Task, TaskView } from '../../../common/records/task.ts';
 import type { Services } from '../../services.ts';
@@ -14,8 +14,8 @@ interface Ending {
   status: 'done' | 'dropped';
   summary: string;
   answer?: unknown;
-  /** Answers a widget when no answer is given. */
-  plainDone: JsonObject;
+  /** What they wrote beside the answer. */
+  note?: string;
   sent?: Pick<AnswerInput, 'clientId' | 'doneCount' | 'photos'>;
 }
 
@@ -58,7 +58,7 @@ export function finishAsColleague(
   ending: Ending,
 ): TaskView {
   const { tasks } = services;
-  const { status, summary, answer, plainDone, sent } = ending;
+  const { status, summary, answer, note, sent } = ending;
   const task = colleagueTask(services, colleague, id);
   const mayComplete = task.assigneeKind === 'human' ? task.assigneeId === colleague.id : colleague.role === 'ceo';
   const allowed = status === 'done' ? mayComplete : mayChange(task, colleague);
@@ -69,7 +69,7 @@ export function finishAsColleague(
     const text = 'This form asks for a password or key. Only the owner of the organisation enters those.';
     forbidOn(task, text, { reason: 'owner_secret' });
   }
-  return tasks.answer({ taskId: task.id, answer: answer ?? plainDone, by: colleague.id, ...sent }) ?? task;
+  return tasks.answer({ taskId: task.id, answer: answerWithNote(answer, note), by: colleague.id, ...sent }) ?? task;
 }
 
 export function forbidOn(task: Task, text: string, details?: { reason: string }): never {

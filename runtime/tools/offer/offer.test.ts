@@ -32,15 +32,18 @@ test('a mode keeps its excluded tools out of every way to them', async () => {
     description: 'Reads.',
     category: 'chat',
     instructions: 'Read.',
-    tools: ['files.*', '!*.write'],
+    tools: ['files.*', '!*.write', '!files.search'],
   });
   const call = toolsOf(services, mara, { mode: 'reader' });
   const { names } = toolOffer(services, call.turn, { dynamicTools: true });
-  expect(names).toEqual(['files.delete', 'files.list', 'files.read', 'files.search', 'tools.call', 'tools.find']);
+  expect(names).toEqual(['files.delete', 'files.list', 'files.read', 'tools.call', 'tools.find']);
   expect((await call('tools.find', { query: 'write' })).text).not.toContain('files.write');
   const args = { path: 'a', content: '' };
   expect((await call('tools.call', { name: 'files.write', args })).text).toMatch(
-    /^files.write works in mode general, /,
+    /^files.write works in mode general, [^\n]+$/,
+  );
+  expect((await call('files.read', { path: 'lost.md' })).text).toMatch(
+    /files\.list shows a folder, files\.search finds a name\.\nNot among my tools in this turn: files\.search\. /,
   );
 });
 

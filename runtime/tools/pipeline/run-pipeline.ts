@@ -2,7 +2,7 @@ import { isAbsolute, join, win32 } from 'node:path';
 import { attempt } from '../../../common/attempt.ts';
 import { fsErrorData } from '../../../common/error-data.ts';
 import { errorText, OstrelError, throwBadRequest } from '../../../common/errors.ts';
-import { asText, type JsonObject } from '../../../common/json.ts';
+import { asObject, asText, type JsonObject } from '../../../common/json.ts';
 import { maskStrings } from '../../../common/redaction/mask-strings.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
 import { isThere } from '../../../machine/files/is-there.ts';
@@ -11,21 +11,22 @@ import { guarded } from '../../../machine/log/log.ts';
 import { blobIdOfPath } from '../../media/blocks/deliverable-paths.ts';
 import { letterNeeds, noteLetters } from '../../security/gate/first-letters.ts';
 import { hearersOf } from '../../security/gate/hearers.ts';
-import { noteMailedLinks } from '../../security/gate/known-links.ts';
-import { refusedToOthers, refuseWhatIsOwners } from '../../security/gate/others-steps.ts';
+import { noteMailedLinks, showsOf } from '../../security/gate/known-links.ts';
+import { refuseWhatIsOwners } from '../../security/gate/others-steps.ts';
 import { withWholeLinks } from '../../security/gate/whole-links.ts';
 import { stateOfPath } from '../../security/requests/run-places.ts';
 import { colleagueView } from '../../visibility/colleague-turn.ts';
 import { personName } from '../../visibility/member-names.ts';
 import { workStopped } from '../../work-stop/work-stop-switch.ts';
 import { missingFileText, runCwd, workspacePath } from '../files/workspace-paths.ts';
-import { isToolAvailable, whyToolUnavailable, worksHere } from '../offer/availability.ts';
+import { whyToolUnavailable, worksHere } from '../offer/availability.ts';
+import { lackedTools, whyClosed } from '../offer/lacked-tools.ts';
 import { callOnOtherPc, otherPcOf } from '../remote/call-on-other-pc.ts';
 import { withAgentIds } from '../resolve-members.ts';
 import type { ToolContext, ToolRun } from '../tool-context.ts';
-import type { Need, ToolDefinition } from '../tool-definition.ts';
+import { type Need, rulesOfShown, type ToolDefinition } from '../tool-definition.ts';
 import type { ToolEffect } from '../tool-effect.ts';
-import { errorResult, type ToolCallResult, toToolResult, withLine } from '../tool-result.ts';
+import { errorResult, resultContentText, type ToolCallResult, toToolResult, withLine } from '../tool-result.ts';
 import { waitAfterStep } from '../waits/wait-after-step.ts';
 import { readWaitFor, type WaitFor, waitForNeeds } from '../waits/wait-for.ts';
 import { CallJournal } from './call-journal.ts';
@@ -55,7 +56,7 @@ interface ToolCall {
 export async function runPipeline(call: ToolCall): Promise<ToolCallResult> {
   const journal = new CallJournal(call.context, call.name, call.tool);
   const { services } = call.context;
-  const found = await runSteps(call, journal).catch(failureResult);
+  const found = withLacked(call, await runSteps(call, journal).catch(failureResult));
   guarded(services.log, 'mailed links not noted', () => noteMailedLinks(services, call, found));
   const result = maskResult(call.context, found);
   journal.end(result);
@@ -69,10 +70,7 @@ async function runSteps(call: ToolCall, journal: CallJournal): Promise<ToolCallR
   if (services.workStop.holds('steps')) refuse(workStopped);
   refuseUnheard(context);
   if (!tool) refuse(`Unknown tool "${cutText(name, 100)}". tools.find finds the tools I have.`);
-  const mode = services.modes.get(context.mode);
-  if (!isToolAvailable(services, tool, mode)) refuse(whyToolUnavailable(services, tool));
-
-  refuseIf(refusedToOthers(tool, context));
+  refuseIf(whyClosed(tool, context));
   const checked = checkArguments(tool, call.args);
   const masked = maskArguments(services, tool, checked);
   // Such a call writes for people: into a to-do, a note, a chat.
@@ -85,9 +83,7 @@ async function runSteps(call: ToolCall, journal: CallJournal): Promise<ToolCallR
   const args = device === undefined ? withHomePaths(tool, written, services.outside.home) : written;
   const wait = readWaitFor(waitFor, tool, args, context, device !== undefined);
   refuseIf(outsideStepRefusal(tool, args, context));
-  const { refusedToGuests } = tool;
-  if (context.fromPc !== undefined)
-    refuseIf(typeof refusedToGuests === 'function' ? refusedToGuests(args) : refusedToGuests);
+  if (context.fromPc !== undefined && typeof tool.refusedToGuests === 'function') refuseIf(tool.refusedToGuests(args));
 
   const ask = async (expected: ToolEffect, at?: string) => {
     const changes = services.turns.changesHeard(context.runId);
@@ -123,7 +119,7 @@ async function runSteps(call: ToolCall, journal: CallJournal): Promise<ToolCallR
     return callOnOtherPc(pc, name, { ...args, waitFor }, passed, context);
   }
 
-  if (!worksHere(services, tool, mode)) refuse(whyToolUnavailable(services, tool));
+  if (!worksHere(services, tool, services.modes.get(context.mode))) refuse(whyToolUnavailable(services, tool));
   refuseIf(tool.refusedNow?.(context, args));
   if (tool.needs.personal && services.security.current().mode !== 'trust')
     refuse(tool.needs.personal(personName(services)));
@@ -136,6 +132,14 @@ async function runSteps(call: ToolCall, journal: CallJournal): Promise<ToolCallR
   call.onRun();
   const output = await runTool(tool, args, Object.assign(tool.waits ? call.waiting() : context, { yes }));
   return withLine(withLine(output, await waitAfter?.(output, call.waiting())), note);
+}
+
+/** Another PC or company has said it of its own tools, and what strangers wrote sends nobody anywhere. */
+function withLacked({ name, tool, args, context }: ToolCall, result: ToolCallResult): ToolCallResult {
+  if (context.deviceId || name === 'tools.call') return result;
+  const { byOutsiders, letters } = rulesOfShown(tool ? showsOf(tool, asObject(args)) : 'theirs');
+  if (!result.isError && (byOutsiders || letters)) return result;
+  return withLine(result, lackedTools(resultContentText(result), context, name));
 }
 
 function splitAddedArguments({ remote, waitFor }: ToolDefinition, given: JsonObject) {

@@ -84,6 +84,33 @@ test('a turn is told of a call that was cut off in one elsewhere which had read 
   expect((await next()).text).toMatch(/effect is unknown:\n- 2 Mar 09:00 probe\.run: started.*Order a cake/s);
 });
 
+test('an agent is told which tools it lacks that its prompt, a line or a note to it names', async () => {
+  const steered: string[] = [];
+  const steer = async (_: string, text: string) => steered.push(text) > 0;
+  const { services, chat, say, next, mara, ben } = await testTurns({ engine: { steer } });
+  services.modes.save({
+    key: 'reader',
+    name: 'Reader',
+    description: 'Reads',
+    instructions: 'Read.',
+    tools: ['files.*'],
+  });
+  services.agents.update(ben, { mode: 'reader' }, humanId);
+  services.tasks.create({ title: 'Sweep', createdBy: ben, assigneeId: mara });
+  const chatId = chat([ben]);
+  say(chatId, 'See memory.read, and files.read');
+  const { text, system } = await next();
+  say(chatId, 'And chat.read');
+  await settled();
+  const told = /Not among my tools in this turn: (.+?)\. I go on/;
+  const [, inPrompt] = told.exec(system.volatile.split('## Tools that I lack')[1] ?? '') ?? [];
+  expect([inPrompt, told.exec(text)?.[1], told.exec(steered.join())?.[1]]).toEqual([
+    'companies.list and tasks.list',
+    'memory.read',
+    'chat.read',
+  ]);
+});
+
 test('a turn on a task that a restart cut off is told so once', async () => {
   const { services, next, restart, ben } = await testTurns();
   services.tasks.create({ title: 'Order a saw', createdBy: humanId, assigneeId: ben });

@@ -22,6 +22,7 @@ import type { Services } from '../../services.ts';
 import { personZone } from '../../storage/person-zone.ts';
 import type { Wake } from '../../tasks/wakes/wake.ts';
 import { isBackSince } from '../../tasks/work/taken/task-left.ts';
+import { lackedTools } from '../../tools/offer/lacked-tools.ts';
 import { colleagueView, noteColleagues, threadOfTurn } from '../../visibility/colleague-turn.ts';
 import { hasAnsweredSince, unansweredSeqs } from '../answer/answer-rule.ts';
 import { placeOfWords } from '../answer/words-place.ts';
@@ -51,6 +52,7 @@ export async function turnInput(services: Services, turn: Turn): Promise<InputIt
   const said = (text: string, at = services.clock.now()) =>
     `[${dayMonthTime(at, personZone(services), services.clock.now())}] ${agent.name.replaceAll(':', ' ')} (me): ${text}`;
   const texts = [
+    taskText(services, turn.work),
     ...wakeNotes(services, wakes),
     ...notes.map(({ text, at }) => said(text, at)),
     unknownEffectsText(services, turn),
@@ -61,9 +63,9 @@ export async function turnInput(services: Services, turn: Turn): Promise<InputIt
     stoppedElsewhereText(services, turn),
     lostAnswerText(services, turn),
     changedSinceText(services, turn, chat?.text),
-    chat?.text,
-  ].filter(Boolean);
-  const text = [taskText(services, turn.work), ...texts].filter(Boolean).join('\n\n');
+  ];
+  const lacked = lackedTools([...texts, chat?.text].join('\n'), { services, mode: agent.mode, runId: turn.runId });
+  const text = [...texts, lacked, chat?.text].filter(Boolean).join('\n\n');
   const images = await raceAbort(turn.signal, namedPictures(services, chat?.images ?? [])).catch(() => []);
   // What was deleted while the pictures were made ready is not handed in.
   if (services.ledger.deletions > deletions && !turn.signal.aborted) return turnInput(services, turn);

@@ -1,5 +1,6 @@
 import { lineLevels, messageLevel } from '../../../common/chats/line-levels.ts';
 import type { Message } from '../../../common/records/message.ts';
+import { asLines } from '../../../common/text/wording.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { waitAtMost } from '../../../common/time/wait-at-most.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
@@ -8,6 +9,7 @@ import { readSeqOf } from '../../org/agent-texts/unread.ts';
 import type { Quotes } from '../../org/chat-blocks/delivery-notes.ts';
 import { type ReadSoFar, readThroughSeq, type TurnReading } from '../../org/delivery/read-through.ts';
 import type { Services } from '../../services.ts';
+import { lackedTools } from '../../tools/offer/lacked-tools.ts';
 import { placeOfWords } from '../answer/words-place.ts';
 import { noteAnswered } from '../input/answered-line.ts';
 import { changedLineText, formerTexts, type Remembered } from '../input/changed-lines.ts';
@@ -252,9 +254,11 @@ export class Steering {
     return taken;
   }
 
-  async send(text: string, { arrived, handing, marks, haste }: Sending = {}): Promise<boolean> {
+  async send(written: string, { arrived, handing, marks, haste }: Sending = {}): Promise<boolean> {
     const engine = this.#engine;
     if (!engine?.steer || this.turn.signal.aborted) return false;
+    const { services, turn } = this;
+    const text = asLines([written, lackedTools(written, { services, mode: turn.work.agent.mode, runId: turn.runId })]);
     const arrive = () => {
       if (this.#engine === engine) this.services.ledger.recording.get(this.turn.runId)?.heard(text, marks);
       arrived?.();

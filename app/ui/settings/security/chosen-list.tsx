@@ -1,5 +1,5 @@
 import { useId, useState } from 'preact/hooks';
-import type { PermissionCategory } from '../../../../common/security/security-settings.ts';
+import { type ChosenCategory, placeLists, stillOpen } from '../../../../common/security/open-places.ts';
 import { Button } from '../../controls/button.tsx';
 import { RemovableChip } from '../../controls/chip.tsx';
 import { classes } from '../../controls/classes.ts';
@@ -19,10 +19,10 @@ import { addToList, chosenLists } from './rules/chosen-lists.ts';
 /** Gives the reason when the entry is refused. */
 type AddEntry = (typed: string) => string | undefined;
 
-export function ChosenList({ capability }: { capability: PermissionCategory }) {
+export function ChosenList({ capability }: { capability: ChosenCategory }) {
   const rule = chosenLists[capability];
-  if (!rule) return null;
-  const { field, kind, empty, normalize } = rule;
+  const { field } = placeLists[capability];
+  const { kind, empty, normalize } = rule;
   const listed = () => currentSecurity()[field] ?? [];
   const editable = canEditSettings();
   const pickFolder = kind === 'folder' ? desktopApi?.files?.pickFolder : undefined;
@@ -35,7 +35,13 @@ export function ChosenList({ capability }: { capability: PermissionCategory }) {
     void changeSecurity({ [field]: list });
     return undefined;
   };
-  const remove = (entry: string) => changeSecurity({ [field]: listed().filter((other) => other !== entry) });
+  const remove = async (entry: string) => {
+    const left = { [field]: listed().filter((other) => other !== entry) };
+    const stays = stillOpen({ [field]: [entry] }, { ...currentSecurity(), ...left });
+    await changeSecurity(left);
+    if (stays.length > 0 && !listed().includes(entry))
+      showToast({ title: `Removed: ${entry}`, body: `${stays.join('. ')}.` });
+  };
 
   return (
     <>

@@ -2,6 +2,7 @@ import './security-page.css';
 import type { ComponentChildren } from 'preact';
 import type { LastingGrant } from '../../../../common/records/lasting-grant.ts';
 import { shownPcName } from '../../../../common/records/system-info.ts';
+import { hasPlaces } from '../../../../common/security/open-places.ts';
 import { modeCards } from '../../../../common/security/security-modes.ts';
 import {
   permissionCategories,
@@ -109,7 +110,7 @@ function SecureSections({ texts }: { texts: TopicTexts }) {
       >
         {permissionCategories.map((capability) => (
           <SwitchRow key={capability} name={capability}>
-            <ChosenList capability={capability} />
+            {hasPlaces(capability) && <ChosenList capability={capability} />}
             <TopicNote texts={texts} topic={capability} />
           </SwitchRow>
         ))}
@@ -139,7 +140,7 @@ function AllowedForGood() {
   return (
     <SettingsGroup
       title="Kept answers"
-      hint='What you answered with "Always" for a login, a connected app or other people, and whether a tool costs money. Once it is taken back, you are asked again.'
+      hint='What you answered with "Always" for a login, a connected app or other people, and whether a tool costs money. Once it is taken back, you are asked again, unless it says what else allows the same.'
     >
       <ListState loading={loading} error={error} empty={grants.length === 0}>
         Nothing yet.

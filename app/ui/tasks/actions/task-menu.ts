@@ -198,7 +198,9 @@ function undoItem(task: Task): RecordItem | false {
     canUndo(task, Date.now(), by) &&
     offerChange(task, 'tasks.undo', {
       label: isRequest(task) ? 'Take the permission back' : 'Undo last change',
-      description: isRequest(task) ? 'Agents ask again. What was done by it stays.' : change && changeText(change),
+      description: isRequest(task)
+        ? 'Agents ask again, unless another yes allows it. What was done by it stays.'
+        : change && changeText(change),
       onSelect: () => undoTask(task),
     })
   );

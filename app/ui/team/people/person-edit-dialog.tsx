@@ -8,7 +8,7 @@ import { DialogActions } from '../../controls/layers/dialog-actions.tsx';
 import { changedFields } from '../../data/changed-fields.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { putPerson } from './change-person.ts';
-import { formOf, PersonForm } from './person-form.tsx';
+import { eachText, formOf, PersonForm } from './person-form.tsx';
 import { PersonPermissions } from './person-permissions.tsx';
 
 export function PersonEditDialog({ person, onClose }: { person: Person; onClose(): void }) {
@@ -25,7 +25,11 @@ export function PersonEditDialog({ person, onClose }: { person: Person; onClose(
   async function save(event: Event): Promise<void> {
     event.preventDefault();
     if (!valid) return;
-    const changes = changedFields(opened, { ...form, name: form.name.trim(), title: form.title.trim() });
+    const changes = changedFields(opened, {
+      ...form,
+      ...eachText((text) => form[text].trim()),
+      name: form.name.trim(),
+    });
     const permissions = form.role === 'ceo' ? {} : changedFields(openedScopes, scopes);
     const params = {
       id,

@@ -14,6 +14,7 @@ import { peopleList, withProfile } from '../../data/organisation.ts';
 import { session } from '../../foundation/link/session.ts';
 import { managerOptions } from '../people-tree.ts';
 import { ownerAsSeen } from '../team-lists.ts';
+import { personTextLabels } from './person-texts.ts';
 
 /** Pictures and rights have places of their own. */
 type FieldOfForm = Exclude<keyof ParamsOf<'people.save'>, 'id' | 'avatar' | 'scopes'>;
@@ -26,18 +27,20 @@ export interface PersonFormValue extends Record<PersonText, string>, Record<Excl
 }
 
 /** What the form of somebody new begins with. */
-export const nobodyYet: PersonFormValue = { name: '', title: '', managerId: humanId, role: 'member' };
+export const nobodyYet: PersonFormValue = { ...eachText(() => ''), name: '', managerId: humanId, role: 'member' };
 
-export function formOf({ name, title, managerId = ownerAsSeen.value, role }: Person): PersonFormValue {
-  return { name, title, managerId, role };
+export function formOf(person: Person): PersonFormValue {
+  const { name, managerId = ownerAsSeen.value, role } = person;
+  return { ...eachText((text) => person[text] ?? ''), name, managerId, role };
 }
 
 /** As `people.save` and `remote.decide` take somebody new. */
-export function newPersonOf({ name, title, managerId, role, ...others }: PersonFormValue): NewPerson {
+export function newPersonOf(form: PersonFormValue): NewPerson {
+  const { name, managerId, role, ...others }: Omit<PersonFormValue, PersonText> = form;
   others satisfies NothingElse;
   return {
+    ...eachText((text) => form[text].trim() || undefined),
     name: name.trim(),
-    title: title.trim() || undefined,
     managerId: managerId || undefined,
     role: role === 'ceo' ? role : undefined,
   };
@@ -45,7 +48,10 @@ export function newPersonOf({ name, title, managerId, role, ...others }: PersonF
 
 type NewPerson = NonNullable<ParamsOf<'remote.decide'>['newPerson']>;
 
-const textLabels: Record<PersonText, string> = { title: 'Title' };
+/** What people write of somebody, field by field. */
+export function eachText<Value>(valueFor: (text: PersonText) => Value): Record<PersonText, Value> {
+  return Object.fromEntries(personTexts.map(({ name }) => [name, valueFor(name)])) as Record<PersonText, Value>;
+}
 
 const roleOptions = [
   { value: 'member', label: 'Member' },
@@ -70,7 +76,7 @@ export function PersonForm({ person, value, deviceKind, onChange }: PersonFormPr
   const texts = personTexts.map(({ name, upTo }, index) => (
     <TextField
       key={name}
-      label={textLabels[name]}
+      label={personTextLabels[name]}
       placeholder="Optional"
       autofocus={person?.owner && index === 0}
       maxChars={upTo}

@@ -2,6 +2,7 @@ import type { ComponentChildren } from 'preact';
 import { humanId } from '../../../../common/ids.ts';
 import type { SharedEntry } from '../../../../common/records/calendar-list.ts';
 import { hasJoined, type Person } from '../../../../common/records/person.ts';
+import { personTexts } from '../../../../common/records/person-columns.ts';
 import { capitalized } from '../../../../common/text/cut-text.ts';
 import { presentTexts } from '../../../../common/text/present-texts.ts';
 import { clockTime } from '../../../../common/time/format-time.ts';
@@ -35,7 +36,7 @@ import { mayEditPerson, personMenu } from '../menus/person-menu.ts';
 import { phoneBackButton } from '../phone-back-button.ts';
 import { leaderOf } from '../team-lists.ts';
 import { TitleMenu } from '../title-menu.tsx';
-import { personLine } from './person-texts.ts';
+import { personLine, personTextLabels } from './person-texts.ts';
 
 const calendarDays = 3;
 
@@ -102,7 +103,9 @@ function PersonFacts({ person }: { person: Person }) {
     ...peopleList.value.filter((other) => other.managerId === id && other.status !== 'revoked' && hasJoined(other)),
     ...activeAgentList.value.filter((agent) => (agent.managerId ?? leaderOf(agent)) === id),
   ];
-  const facts: [string, ComponentChildren][] = [];
+  const facts: [string, ComponentChildren][] = personTexts.flatMap(({ name }) =>
+    name !== 'title' && person[name] ? [[personTextLabels[name], person[name]]] : [],
+  );
   if (managerId) {
     const linked = managerId !== humanId && (activeAgentsById.value.has(managerId) || peopleById.value.has(managerId));
     facts.push(['Reports to', linked ? <MemberLink id={managerId} /> : <MemberLink id={humanId} fixed />]);

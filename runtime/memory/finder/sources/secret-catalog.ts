@@ -32,7 +32,7 @@ export function openSecretEntry(services: Services, reader: SecretReader, id: st
   const entry = readsForOthers(services, reader) ? onlyHandles(found) : found;
   const candidate = secretCandidate(services, entry, openedFit);
   const line = secretLine({ ...entry, description: candidate.description }, entry.handles, openedDescriptionChars);
-  return { candidate, text: `${line}\n\n${secretHandleNote}` };
+  return { candidate, text: `${line}\n\n${secretHandleNote()}` };
 }
 
 function secretCandidate({ secrets }: Services, entry: SecretEntry, { score, reasons }: Fit): KnowledgeCandidate {

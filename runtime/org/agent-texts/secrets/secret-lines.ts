@@ -1,5 +1,6 @@
 import { secretHandle } from '../../../../common/secrets/secret-handles.ts';
 import { cutText, oneLine } from '../../../../common/text/cut-text.ts';
+import { listText } from '../../../../common/text/present-texts.ts';
 import { joined } from '../../../../common/text/wording.ts';
 import type { Services } from '../../../services.ts';
 import { lookUp } from '../look-up.ts';
@@ -9,8 +10,21 @@ import type { SecretEntry } from './secret-entries.ts';
 
 /** A secret that an agent opens is shown with this much of its description, and with the note on handles. */
 export const openedDescriptionChars = 4000;
-export const secretHandleNote =
-  'A handle "secret://<id>" becomes the value in browser.act, computer.type, computer.act set_value, phone.type, shell.exec env, web.fetch headers and connector files; my engine\'s own shell passes it on as plain text.';
+const takers = [
+  'browser.act',
+  'computer.type',
+  'computer.act set_value',
+  'phone.type',
+  'shell.exec env',
+  'web.fetch headers',
+  'connector files',
+];
+
+/** `had`: the tools of its reader, where these are known. Many a PC has no phone or screen. */
+export function secretHandleNote(had?: readonly { name: string }[]): string {
+  const isHere = (taker: string) => !had || !taker.includes('.') || had.some(({ name }) => taker.startsWith(name));
+  return `A handle "secret://<id>" becomes the value in ${listText(takers.filter(isHere))}; my engine's own shell passes it on as plain text.`;
+}
 
 const attachmentNote =
   'Secret metadata is context for me. I use its handle anywhere – any site, command or host; its name and purpose are in the catalog file <data>/secrets/<route>.md.';

@@ -3,13 +3,18 @@ import { joined, quoted } from '../../../../common/text/wording.ts';
 import type { Services } from '../../../services.ts';
 import { chatTitleOf } from '../../../visibility/chat-title-of.ts';
 import { knownMemberName } from '../../../visibility/member-names.ts';
+import { chatSettingWords } from '../chat-setting-words.ts';
 import { lookUp } from '../look-up.ts';
 
 const maxTitleChars = 80;
 const maxMembers = 6;
 
-/** What kind of chat it is to an agent, and with whom. */
+/** What kind of chat it is to an agent, with whom, and what its settings mean for what is said there. */
 export function chatLabel(services: Services, chat: ChatSummary, agentId: string): string {
+  return joined(' – ', [whoseChat(services, chat, agentId), chatSettingWords(chat)]);
+}
+
+function whoseChat(services: Services, chat: ChatSummary, agentId: string): string {
   const others = chat.members.filter(({ memberId }) => memberId !== agentId);
   const [other] = others;
   if (other && others.length === 1 && !chat.task) {

@@ -1,10 +1,13 @@
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { humanId } from '../../../../common/ids.ts';
 import { origins } from '../../../../common/origin.ts';
 import { hourMs, minuteMs } from '../../../../common/time/durations.ts';
 import { writeFileAtomic } from '../../../../machine/files/write-file-atomic.ts';
+import { toolsOf } from '../../../../tests/support/call-tool.ts';
 import { sampleTask } from '../../../../tests/support/sample-task.ts';
 import { danasCompany } from '../../../../tests/support/test-company.ts';
+import { callNow } from '../../../calls/words/call-facts.ts';
 import { storedSource } from '../../../memory/words/said-by.ts';
 import type { FileChange } from '../../../turns/presence/work-presence.ts';
 import { TurnReader } from '../../../turns/reader/turn-reader.ts';
@@ -93,6 +96,19 @@ test('my chats: each with its kind, its members and what is new outside the curr
   );
   services.agents.archive(ben);
   expect(myChatsSection(services, new TurnReader(services, ida, undefined))).toContain('(person), Ben (archived), me');
+});
+
+test('who is added later and reads all, and who reads along outside, is said wherever an answer may go there', async () => {
+  const { services, ben, chat } = await danasCompany();
+  const chatId = chat([ben], { title: 'Taxes' });
+  services.chats.update(chatId, { settings: { bridged: true, history: 'full' } }, humanId);
+  const words = 'people outside the app read along; whoever is added later reads all of it';
+  const places = {
+    chats: myChatsSection(services, new TurnReader(services, ben, undefined)),
+    list: (await toolsOf(services, ben)('chat.list')).text,
+    voice: callNow('liveVoice', { services, chatId, agentId: ben }),
+  };
+  for (const text of Object.values(places)) expect(text).toContain(words);
 });
 
 test('the thread of a closed task has no news', async () => {

@@ -14,15 +14,7 @@ import type { Shown } from '../../../turns/reader/turn-reader.ts';
 import { namesOfColleagues } from '../../../visibility/colleague-turn.ts';
 import { attachmentLines } from '../lines/attachment-lines.ts';
 import { lookUp } from '../look-up.ts';
-import {
-  othersBehind,
-  plannedText,
-  planProgress,
-  type TaskWords,
-  taskAgeText,
-  taskStatusText,
-  taskWords,
-} from './task-words.ts';
+import { othersBehind, plannedText, planProgress, type TaskWords, taskAgeText, taskStatusText } from './task-words.ts';
 
 interface CardLimits {
   entryChars: number;
@@ -41,12 +33,11 @@ export const wholeCard: CardLimits = { entryChars: all, checklist: all, facts: a
 export function taskCard(
   services: Services,
   task: Shown<Task>,
-  zone: string,
+  wording: TaskWords,
   heading: string,
   limits = inPrompt,
 ): string {
   const rest = (left: number) => `- … ${left} more: tasks.list {"id":"${task.id}"} shows all`;
-  const wording = taskWords(services, '', zone);
   const giver = assignerOf(task);
   const doneWhen = task.doneWhen || (isOpenTask(task) && 'not set yet.');
   const notes = task.notes.trim();

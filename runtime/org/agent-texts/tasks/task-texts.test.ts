@@ -101,7 +101,7 @@ test('a card holds all that a task knows', async () => {
     files: [{ fileId: 'f', name: 'map.pdf', mime: 'application/pdf', size: 10 }],
     ledger: { movedAt: now, plan: ['✓ Ask', 'Compare'], checklist, facts: [...'123456789'] },
   });
-  expect(taskCard(services, waiting as Shown<Task>, zone, '## To-do')).toBe(`## To-do
+  expect(taskCard(services, waiting as Shown<Task>, taskWords(services, mara, zone), '## To-do')).toBe(`## To-do
 t1 · waiting on Ben since Mon 2 Mar 10:00 · urgent · at Mon 2 Mar 11:00 for 30 min · asked in c1
 Title: Rent a room
 Owner: Dana
@@ -131,19 +131,19 @@ ${[...'23456789'].map((fact) => `- ${fact}`).join('\n')}`);
     origin: { source: 'chat:c2', label: '' },
     result: { summary: 'Booked', evidence, verification: 'claimed_by_agent', verificationNote: ' unchecked ' },
   });
-  expect(taskCard(services, done as Shown<Task>, zone, '## To-do')).toBe(`## To-do
+  expect(taskCard(services, done as Shown<Task>, taskWords(services, mara, zone), '## To-do')).toBe(`## To-do
 t2 · done · high priority · started from chat c2
 Title: t2
-Owner: Mara
+Owner: Mara (me)
 Created on Sun 1 Mar 10:00
 Result: Booked (claimed by agent) · evidence: a; b; c; d; e; f; 1 more – unchecked`);
 
   const words = 'word '.repeat(800).trim();
   const long = { ...done, result: { ...done.result, summary: words } } as Shown<Task>;
-  expect(taskCard(services, long, zone, '## To-do')).toContain(
+  expect(taskCard(services, long, taskWords(services, mara, zone), '## To-do')).toContain(
     '[… 3699 more characters: tasks.list {"id":"t2"} shows all]',
   );
-  const whole = taskCard(services, long, zone, '## To-do', wholeCard);
+  const whole = taskCard(services, long, taskWords(services, mara, zone), '## To-do', wholeCard);
   expect([whole.includes(words), whole.includes('f; g')]).toEqual([true, true]);
 });
 

@@ -39,7 +39,8 @@ export function taskWords(services: Services, agentId: string, zone: string): Ta
     agentId,
     zone,
     nameOf,
-    ownerOf: (task) => nameOf(assigneeOf(task)),
+    // It may have been called otherwise as its turn began.
+    ownerOf: (task) => `${nameOf(assigneeOf(task))}${assigneeOf(task) === agentId ? ' (me)' : ''}`,
     day: (at) => dayLabel(at, zone, now),
     time: (at) => dayAndTime(at, zone, now),
     whoseWords(task, about) {

@@ -1,7 +1,7 @@
 import { humanId, ownerEntryId } from '../../../../common/ids.ts';
 import type { JsonObject } from '../../../../common/json.ts';
 import type { Person } from '../../../../common/records/person.ts';
-import { type PersonFieldWith, personFields } from '../../../../common/records/person-columns.ts';
+import { type PersonFieldWith, personFields, personTexts } from '../../../../common/records/person-columns.ts';
 import { displayNameOf } from '../../../tools/chat-context.ts';
 import { defineTool } from '../../../tools/define-tool.ts';
 import { shownPart, skipField } from '../../../tools/list-part.ts';
@@ -13,11 +13,12 @@ import type { Reader } from '../../../visibility/readers.ts';
 import { type CalendarPlace, placeOfCalendar } from '../../people/place-of-calendar.ts';
 
 const maxListed = 200;
+const fields = (Object.keys(personFields) as (keyof Person)[]).filter((field) => personFields[field].agents !== 'none');
+const texts = personTexts.flatMap(({ name }) => (fields.includes(name) ? name : []));
 
 export const listPeopleTool = defineTool({
   name: 'people.list',
-  description:
-    'Lists the people of the organisation: the CEOs I work for (role ceo) and colleagues. Each with id, name, title, manager, PC, online and whether I reach their calendar.',
+  description: `Lists the people of the organisation: the CEOs I work for (role ceo) and colleagues. Each with id, name, ${texts.join(', ')}, manager, PC, online and whether I reach their calendar.`,
   fields: skipField,
   category: 'read',
   does: 'reads',
@@ -52,8 +53,6 @@ const forms: Record<PersonFieldWith<{ agents: 'form' }>, Fact> & { [Field in key
   },
   status: ({ status }) => (status === 'invited' ? { joined: false } : {}),
 };
-
-const fields = (Object.keys(personFields) as (keyof Person)[]).filter((field) => personFields[field].agents !== 'none');
 
 function listedPerson(context: ToolContext, reader: Reader, person: Person): JsonObject {
   const told = fields.map(

@@ -10,6 +10,7 @@ import { reversibleEffect } from '../../../tools/tool-effect.ts';
 import { jsonResult, withLine } from '../../../tools/tool-result.ts';
 import { colleagueView } from '../../../visibility/colleague-turn.ts';
 import { isOwnersAlone, strangersReached } from '../../../visibility/whom-it-reaches.ts';
+import { chatSettingWords } from '../../agent-texts/chat-setting-words.ts';
 
 const maxListed = 100;
 
@@ -57,6 +58,7 @@ function listedChat(context: ToolContext, chat: ChatSummary) {
     openTasks,
     parentId: settings.parentId,
     archived: archivedAt !== undefined || undefined,
+    means: chatSettingWords(chat) || undefined,
     direct: (settings.direct && settings.directPair?.includes(context.agent.id)) || undefined,
     members: members
       .filter(({ leftAt }) => leftAt === undefined)

@@ -1,4 +1,5 @@
 import { blockErrorLines } from '../../../../common/blocks/message/block-error-lines.ts';
+import { type WrittenLevel, writtenLevels } from '../../../../common/chats/line-levels.ts';
 import { maxAttachments } from '../../../../common/chats/line-limits.ts';
 import { dropUndefined } from '../../../../common/columns.ts';
 import { errorText, throwBadRequest } from '../../../../common/errors.ts';
@@ -29,7 +30,7 @@ const chatsHint = 'chat.list shows mine; chat.direct opens my 1:1 with a colleag
 
 interface Line {
   body: string;
-  level: 'normal' | 'push' | 'quiet';
+  level: WrittenLevel;
   files: string[];
   force: boolean;
 }
@@ -67,7 +68,7 @@ export const sendChatTool = defineTool({
       .about("A chat id (such as 1.1.5) or a task id (the task's thread), or a list; default this chat."),
     text: filledText(maxLineChars),
     level: is
-      .oneOf(['normal', 'push', 'quiet'])
+      .oneOf(writtenLevels)
       .maybe()
       .about('push: a notification on phone and PC; quiet: history only, wakes nobody. Default normal.'),
     files: is.list(filledText(1000), maxAttachments).maybe().about('Workspace paths or stored files to attach.'),

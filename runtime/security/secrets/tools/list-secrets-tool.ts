@@ -19,13 +19,15 @@ import { secretFields } from './secret-fields.ts';
 const maxShownDescription = 600;
 const maxShown = 20;
 
-const note = `Values stay hidden. ${secretHandleNote} Every secret works everywhere and at any length (any site, command or host, cards and CVCs included); savedFrom only says where an entry came from, and tags are notes. A login or card has one handle per field, and a 2FA field fills the current one-time code. What a command or request returns has the values it received masked, and values stay out of my notes, memory, rules, files and messages. Each route is a file "<route>.md" in the folder named here, where I edit a name, description or tags.`;
+const note = (handles: string) =>
+  `Values stay hidden. ${handles} Every secret works everywhere and at any length (any site, command or host, cards and CVCs included); savedFrom only says where an entry came from, and tags are notes. A login or card has one handle per field, and a 2FA field fills the current one-time code. What a command or request returns has the values it received masked, and values stay out of my notes, memory, rules, files and messages. Each route is a file "<route>.md" in the folder named here, where I edit a name, description or tags.`;
 
-const othersNote = `This turn is for others than the owner, so I find only what I name by its site (host) or its whole name, and the owner is asked before it is used. ${secretHandleNote}`;
+const othersNote = (handles: string) =>
+  `This turn is for others than the owner, so I find only what I name by its site (host) or its whole name, and the owner is asked before it is used. ${handles}`;
 
 export const listSecretsTool = defineTool({
   name: 'secrets.list',
-  description: `Lists the secrets catalog with id, name, description, kind, route, handle and how often each was used – the ones in use first, at most 20. ${secretHandleNote} I find a site's one-time code handle with host and kind totp. Logins and cards have a handle per field.`,
+  description: `Lists the secrets catalog with id, name, description, kind, route, handle and how often each was used – the ones in use first, at most 20. ${secretHandleNote()} I find a site's one-time code handle with host and kind totp. Logins and cards have a handle per field.`,
   fields: {
     query: is.text(100).maybe().about('Words of name, id, description, tags or source; the best fit first.'),
     route: secretFields.routeFilter,
@@ -44,7 +46,7 @@ export const listSecretsTool = defineTool({
   shows: 'company',
   needs: {},
   describe: () => reversibleEffect('List the secrets catalog'),
-  run(args, { services, runId }) {
+  run(args, { services, runId, agent, mode }) {
     const [route, query] = [args.route?.trim().toLowerCase(), args.query?.trim() ?? ''];
     const host = args.host && (webHost(args.host) ?? throwBadRequest('Give a web host or an HTTP(S) URL.'));
     const isForOthers = readsForOthers(services, { runId });
@@ -73,7 +75,7 @@ export const listSecretsTool = defineTool({
     return dropUndefined({
       found: others.length > 0 ? found : undefined,
       more: rest > 0 ? more : undefined,
-      note: isForOthers ? othersNote : note,
+      note: (isForOthers ? othersNote : note)(secretHandleNote(services.tools.specsFor(agent, mode))),
       folder: isForOthers ? undefined : secretsFolder(services),
       count: fitting.length,
       secrets: fitting.slice(0, maxShown).map(({ entry }) => {

@@ -11,7 +11,8 @@ export async function secretsCompany() {
   const { services, ben } = company;
   const conversationId = company.chat([ben]);
   const call = toolsOf(services, ben, { conversationId });
-  const json = async (name: string, args?: JsonObject) => JSON.parse((await call(name, args)).text);
+  const json = async (name: string, args?: JsonObject) =>
+    JSON.parse(JSON.stringify((await call(name, args)).structured));
   return {
     ...company,
     conversationId,

@@ -1,13 +1,9 @@
 import type { RequestPlace } from '../../../../../common/records/security-request.ts';
-import {
-  appKey,
-  type PermissionCategory,
-  type SecuritySettings,
-} from '../../../../../common/security/security-settings.ts';
+import type { ChosenCategory } from '../../../../../common/security/open-places.ts';
+import { appKey } from '../../../../../common/security/security-settings.ts';
 import { urlHost } from '../../../../../common/web-hosts.ts';
 
 export interface ChosenListRule {
-  field: 'readFolders' | 'writeFolders' | 'computerApps' | 'webDomains';
   kind: RequestPlace['kind'];
   label: string;
   placeholder: string;
@@ -25,16 +21,10 @@ const folders = {
   normalize: normalizeFolder,
 } as const;
 
-/** Those whose switch has a choice "chosen". */
-type ChosenCategory = {
-  [Name in PermissionCategory]: 'chosen' extends SecuritySettings[Name] ? Name : never;
-}[PermissionCategory];
-
-export const chosenLists: { [Name in PermissionCategory]?: ChosenListRule } & Record<ChosenCategory, ChosenListRule> = {
-  read: { field: 'readFolders', ...folders },
-  write: { field: 'writeFolders', ...folders },
+export const chosenLists: Readonly<Record<ChosenCategory, ChosenListRule>> = {
+  read: folders,
+  write: folders,
   computer: {
-    field: 'computerApps',
     kind: 'app',
     label: 'App',
     placeholder: 'App, e.g. excel',
@@ -42,7 +32,6 @@ export const chosenLists: { [Name in PermissionCategory]?: ChosenListRule } & Re
     normalize: normalizeApp,
   },
   web: {
-    field: 'webDomains',
     kind: 'site',
     label: 'Site',
     placeholder: 'Site, e.g. shop.example.com',

@@ -59,7 +59,10 @@ export function MessageFoot({ message, suggested, held, tools }: RowFacts & { to
   return (
     <footer class="message-foot">
       {own && tools}
-      {shown.map(([title, icon]) => icon && <Icon key={title} name={icon} size={13} title={title} />)}
+      {shown.map(
+        ([title, icon, , tone]) =>
+          icon && <Icon key={title} class={tone && `toned tone-${tone}`} name={icon} size={13} title={title} />,
+      )}
       {tag && <Tag title={tag.title}>{tag.label}</Tag>}
       <time title={timeTitle(message)}>{timeOfDay(createdAt)}</time>
       {shown.map(([title, , word]) => word && <span title={title}>{word}</span>)}
@@ -102,7 +105,7 @@ function StillWriting({ authorId }: Pick<Line, 'authorId'>) {
 }
 
 /** An icon before the time, or a word behind it. */
-type Sign = [title: string, icon: IconName | '', word?: string];
+type Sign = [title: string, icon: IconName | '', word?: string, tone?: string];
 
 const none: Sign = ['', ''];
 
@@ -111,7 +114,9 @@ const signs: Record<'level' | 'edited' | MetaWith<{ page: 'foot' }>, (line: Line
     const level = messageLevel(line);
     // What is said in a call is silent anyway.
     const isChosen = level !== 'normal' && !(line.silent && line.meta.call);
-    return isChosen && [lineLevels[level].label, lineLevels[level].chosen.mark];
+    if (!isChosen) return false;
+    const { label, chosen } = lineLevels[level];
+    return [label, chosen.mark, '', chosen.markTone];
   },
   ultra: ({ meta }) => meta.ultra && ['Ultra suggested', 'lightning'],
   via: (line) => line.meta.via && waySigns[line.meta.via]?.(line),

@@ -1,7 +1,6 @@
 import { signal } from '@preact/signals';
 import type { FunctionComponent } from 'preact';
 import { useState } from 'preact/hooks';
-import { messageLevel } from '../../../../../../common/chats/line-levels.ts';
 import { humanId } from '../../../../../../common/ids.ts';
 import type { Attachment, MessageKind } from '../../../../../../common/records/message.ts';
 import { classes } from '../../../../controls/classes.ts';
@@ -81,7 +80,7 @@ function WrittenLine(facts: RowFacts) {
   return (
     <article
       ref={menu.row}
-      class={classes(rowClass(message), messageLevel(message) === 'important' && 'important')}
+      class={rowClass(message)}
       data-message-id={id}
       tabIndex={-1}
       aria-busy={state === 'streaming'}
