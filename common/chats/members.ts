@@ -1,5 +1,6 @@
 import { isHumanId } from '../ids.ts';
 import type { Member, MemberKind } from '../records/conversation.ts';
+import type { Message } from '../records/message.ts';
 import { isExternalId } from './external-ids.ts';
 
 export function agentIdsOf(members: readonly Member[]): string[] {
@@ -13,6 +14,14 @@ export function hasMember(members: readonly Member[], memberId: string): boolean
 /** The agent that holds the lead's role. */
 export function leadIdOf(members: readonly Member[]): string | undefined {
   return members.find((member) => member.kind === 'agent' && member.role === 'lead')?.memberId;
+}
+
+/** The mentioned agents, else the lead, else the first agent. */
+export function addressedAgents({ mentions }: Pick<Message, 'mentions'>, members: readonly Member[]): string[] {
+  const agentIds = agentIdsOf(members);
+  const mentioned = mentions.filter((id) => agentIds.includes(id));
+  const fallback = leadIdOf(members) ?? agentIds[0];
+  return mentioned.length > 0 || fallback === undefined ? mentioned : [fallback];
 }
 
 export function memberKindOf(memberId: string): MemberKind {

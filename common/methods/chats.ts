@@ -36,6 +36,7 @@ export const chatMethods = {
       title: is.text(maxChatTitle).bounded().maybe(),
       pinned: is.boolean.maybe(),
       settings: chatSettingsField.maybe(),
+      ofAgent: id.maybe().about('Of the settings by agent, this one has what is given, and the others keep theirs.'),
     },
   ),
   // Of the company's tasks, its own PC makes the room.

@@ -54,6 +54,7 @@ export const modelMethods = {
     agentId: is.id.maybe(),
     conversationId: is.id.maybe(),
     policy,
+    keep: is.boolean.maybe().about("Of an agent's policy, what is left out stays. A pin of auto takes the pin away."),
     now: is.boolean.maybe(),
   }),
   'models.letOther': repeatable().takesOnly(

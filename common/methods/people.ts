@@ -27,7 +27,7 @@ export const personTextFields = Object.fromEntries(
 export const peopleMethods = {
   'people.list': reading<Person[]>().takes('Lists the people of the organisation, the owner first.'),
   'people.save': method<Person>().takesOnly(
-    'Invites a person, or with an id changes one. A managerId of null removes the manager.',
+    'Invites a person, or with an id changes one: what is left out stays, also of the scopes. A managerId of null removes the manager.',
     {
       id: is.text(64).maybe(),
       name: is.text(maxPersonName).maybe(),

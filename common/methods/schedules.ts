@@ -31,6 +31,10 @@ export const scheduleMethods = {
       runs: is.integer(0).maybe().about('How often it had run when it was read: a single message is not sent twice.'),
       title: is.text(120, { allowEmpty: true }).maybe().words(),
       body: is.words(maxBodyLength).maybe(),
+      over: is
+        .lines(maxBodyLength)
+        .maybe()
+        .about('The text that the body replaces: refused when it is another by now.'),
       priority: scheduledLevelField,
       mentions: is.ids(50).maybe(),
       pasted: pastedField,

@@ -65,11 +65,11 @@ export const secretMethods = {
   ),
   'secrets.list': reading<Listed<SecretInfo>[]>().takes('Lists the secrets and the fields of groups, without values.'),
   'secrets.save': method<SecretInfo>().takesOnly(
-    'Stores a secret or changes one; without a value the stored one stays.',
+    'Stores a secret, or with its id changes one: what is left out stays.',
     {
       id: is.id.maybe(),
-      label: is.text(maxSecretName),
-      kind: is.oneOf(secretKinds),
+      label: is.text(maxSecretName).maybe(),
+      kind: is.oneOf(secretKinds).maybe(),
       value: is.lines(maxSecretChars, { allowEmpty: true }).maybe(),
       hint: is.text(40, { allowEmpty: true }).maybe(),
       route,

@@ -25,17 +25,20 @@ function textOrNull(allowEmpty: boolean) {
   );
 }
 
+/** The text that the caller changed. What others wrote into it since stays. */
+const over = is.lines(maxSecurityTextChars, { allowEmpty: true }).maybe();
+
 export const securityMethods = {
   'security.topics': reading<SecurityTopicEntry[]>().takesOnly('The security texts of one mode, topic by topic.', {
     mode,
   }),
   'security.saveTopic': repeatable<SecurityTopicEntry>().takesOnly(
     "The person's own save of a security text; null brings the standard text back.",
-    { mode, topic: is.oneOf(securityTopics).unlisted('maybe'), text: textOrNull(true).words() },
+    { mode, topic: is.oneOf(securityTopics).unlisted('maybe'), text: textOrNull(true).words(), over },
   ),
   'security.saveTrustAgreement': repeatable<SecurityTopicEntry>().takesOnly(
     'An agent changes a Trust AI agreement under its own name, in Trust AI mode; null brings the standard text back.',
-    { topic: agreement, text: textOrNull(false) },
+    { topic: agreement, text: textOrNull(false), over: over.about('The text that it replaces, as it was read.') },
   ),
   'security.requests': reading<SecurityRequestView[]>().takes("The steps that wait for the person's permission."),
   'security.answer': repeatable().takesOnly("The person's answer to a security request.", {

@@ -34,6 +34,9 @@ const sections: SectionFields = {
 
 export const settingsMethods = {
   'settings.get': reading<Settings>().takes('All settings.'),
-  'settings.update': repeatable<Settings>().takes('Changes settings; null puts a key back to its default.', sections),
+  'settings.update': repeatable<Settings>().takes(
+    'Changes settings; null puts a key back to its default, and { add, drop } changes a list.',
+    sections,
+  ),
   'settings.securityLog': reading<SecurityChange[]>().takes('Who changed which security setting, newest first.'),
 };

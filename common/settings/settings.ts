@@ -1,3 +1,4 @@
+import type { ListChange } from '../changed-list.ts';
 import type { ConnectionEntry } from '../models/connection-entry.ts';
 import type { ModelUse } from '../models/model-uses.ts';
 import type { NoticeChoices } from '../notice-kinds.ts';
@@ -155,10 +156,13 @@ export type FieldsOf<Value> = Value extends readonly unknown[]
     : never;
 
 type Patch<Value> = Value extends unknown[]
-  ? Value
+  ? Value | ListChange
   : Value extends object
     ? { [Key in keyof Value]?: Patch<Value[Key]> | null }
     : Value;
 
-/** A change: objects merge key by key, lists are replaced, and null puts a key back to its default. */
+/**
+ * A change: objects merge key by key, a list is replaced unless it says what it gains and loses, and null puts a key back to its
+ * default.
+ */
 export type SettingsPatch = { [Section in SettingsSection]?: Patch<Settings[Section]> };

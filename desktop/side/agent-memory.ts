@@ -12,6 +12,8 @@ type Asking = Pick<SideRequest, 'agent' | 'web'>;
 /** What each agent knows of a tab. */
 export class AgentMemory {
   readonly #looks = new Map<string, Look>();
+  /** The document that the agent was told of last, and when. */
+  readonly #told = new Map<string, { doc: number; at: number }>();
 
   lookOf({ agent }: Asking, tab: SideTab): Look | undefined {
     return this.#looks.get(keyOf(agent.id, tab.id));
@@ -24,18 +26,33 @@ export class AgentMemory {
     keepNewest(this.#looks, mostKept);
   }
 
+  noteTold({ agent }: Asking, { id, doc }: SideTab): void {
+    const key = keyOf(agent.id, id);
+    this.#told.delete(key);
+    this.#told.set(key, { doc, at: Date.now() });
+    keepNewest(this.#told, mostKept);
+  }
+
+  /** Somebody else has brought another page there since the agent was told of one. */
+  isOthersPage({ agent }: Asking, { id, doc, usedAt }: SideTab): boolean {
+    const told = this.#told.get(keyOf(agent.id, id));
+    return told !== undefined && told.doc !== doc && usedAt >= told.at;
+  }
+
   /** What the agent may know of a tab: what was open to it in an earlier turn is not for that alone. */
   viewOf({ web }: Asking, { hidden }: Pick<SideTab, 'hidden'>): AgentView {
     return new AgentView(hidden, web && ((site) => isOpenIn(web, site)));
   }
 
   forget(tab: SideTab): void {
-    for (const key of this.#looks.keys()) if (key.endsWith(`|${tab.id}`)) this.#looks.delete(key);
+    for (const known of [this.#looks, this.#told])
+      for (const key of known.keys()) if (key.endsWith(`|${tab.id}`)) known.delete(key);
   }
 
   /** An agent's id may be another one's by now. */
   clear(): void {
     this.#looks.clear();
+    this.#told.clear();
   }
 }
 

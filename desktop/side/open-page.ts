@@ -48,6 +48,7 @@ export async function openPage(asked: SideRequest, work: SideWork): Promise<Side
     if (failure) return { ok: false, ...tabFacts(arrived), error: failure };
     await comeToRest(tab);
     const read = await readAnew(await OpenTab.enter(tab, request, work.memory), request, work);
+    work.memory.noteTold(request, tab);
     return { ...read, text: toldLines([!isLoaded && stillLoading, read.text]) };
   } finally {
     for (const release of passes) release();

@@ -56,6 +56,26 @@ test('an agent works in a tab of the person, who comes first there', async () =>
     .toMatch(/^web-1 · Shop · .*\nweb-2 · .* · opened by Mara$/);
 });
 
+test('keys go to no page that the person has brought into the tab since the agent looked', async () => {
+  const { at } = await webSites(
+    (path) => `<h1>${path}</h1><form onsubmit="document.title = 'Sent'; return false"><input autofocus></form>`,
+  );
+  const { ask, show, side } = playedTabs();
+  const { id, web } = await show(at('1', '/form'));
+  const enter = () => ask({ action: 'act', steps: [{ action: 'press', key: 'Enter' }] });
+  await ask({ action: 'snapshot' });
+  expect(await enter()).toMatchObject({ ok: true, title: 'Sent' });
+  side.personUsed(id);
+  await web.load(at('1', '/letter'));
+  await ask({ action: 'describe', steps: [{ action: 'press', key: 'Enter' }] });
+  const refused = await enter();
+  expect(refused).toMatchObject({ ok: false, done: 0, text: expect.stringContaining('/letter') });
+  expect(refused.error).toContain('not what I read there');
+  expect(web.state.title).not.toBe('Sent');
+  // By now it has read that page.
+  expect(await enter()).toMatchObject({ ok: true, title: 'Sent' });
+});
+
 test('Stop ends what an agent does in a tab, though the person looks at another one by now', async () => {
   const { at } = await webSites(() => '<button onclick="this.textContent = 1 + +this.textContent">0</button>');
   const { ask, refOf, show, lookAt } = playedTabs();

@@ -169,6 +169,8 @@ export class SideBrowser {
     if (moving.includes(action) || guard.isOn(tab)) await guardTab(tab, request, this.#work);
     const open = await OpenTab.enter(tab, request, memory);
     const answer = await tabActions[action](open, request, this.#work);
+    // The others are for the runtime, which prepares a step or a picture by them.
+    if (action !== 'describe' && action !== 'texts' && !request.forStep) memory.noteTold(request, tab);
     // Its steps may have led anywhere.
     const refused = await OpenTab.enter(tab, request, memory).then(
       () => undefined,

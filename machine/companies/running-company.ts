@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { attempt } from '../../common/attempt.ts';
 import { isLocked } from '../files/hold-file.ts';
@@ -8,8 +9,12 @@ export function runtimeLock(dataDir: string): string {
   return join(dataDir, 'runtime.lock');
 }
 
-/** Nothing when the company does not run. Where nobody can look, it counts as running. */
+/**
+ * Nothing when the company does not run. Where nobody can look, it counts as running, and so does that of an old version,
+ * which has no lock.
+ */
 export function runningCompany(dataDir: string): LaunchRecord | undefined {
   const launch = launchOf(dataDir);
-  return launch && attempt(() => isLocked(runtimeLock(dataDir))) !== false ? launch : undefined;
+  const lock = runtimeLock(dataDir);
+  return launch && (!existsSync(lock) || attempt(() => isLocked(lock)) !== false) ? launch : undefined;
 }

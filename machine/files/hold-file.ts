@@ -15,15 +15,25 @@ export function holdFile(path: string, waitMs = 0): { close(): void } | undefine
     return lock.exec('PRAGMA journal_mode = MEMORY; BEGIN EXCLUSIVE');
   } catch (error) {
     lock.close();
-    if (!(error instanceof Sqlite.SqliteError) || error.code !== 'SQLITE_BUSY') throw error;
-    return undefined;
+    return whenBusy(error, undefined);
   }
 }
 
-/** Whether any process holds it. */
+/** Whether any process holds it. Several may look at once, and none takes another one's look for a hold. */
 export function isLocked(path: string): boolean {
   if (!existsSync(path)) return false;
-  const lock = holdFile(path);
-  lock?.close();
-  return !lock;
+  const look = new Sqlite(path, { readonly: true, timeout: 0 });
+  try {
+    look.prepare('SELECT 1 FROM sqlite_schema').get();
+    return false;
+  } catch (error) {
+    return whenBusy(error, true);
+  } finally {
+    look.close();
+  }
+}
+
+function whenBusy<Answer>(error: unknown, answer: Answer): Answer {
+  if (error instanceof Sqlite.SqliteError && error.code === 'SQLITE_BUSY') return answer;
+  throw error;
 }

@@ -101,6 +101,11 @@ describe('a backup', () => {
     expect(existsSync(withoutDisk)).toBe(false);
     rmSync(paths.workspace, { recursive: true });
     await expect(backUp(paths, withoutDisk)).rejects.toThrow(`${paths.workspace} is not there`);
+    // Where its disk is connected, an empty folder stays.
+    mkdirSync(paths.workspace);
+    const place = { workspace: paths.workspace, data: paths.data, home: paths.data, disk: otherDisk };
+    writeFileSync(join(paths.data, 'places.json'), JSON.stringify({ places: [place] }));
+    await expect(backUp(paths, withoutDisk)).rejects.toThrow(`${paths.workspace} is not there`);
   });
 
   test('gets over a folder that becomes a file, and a file that becomes a folder', async () => {

@@ -1,4 +1,3 @@
-import { existsSync } from 'node:fs';
 import { mkdir, readdir, readlink, realpath, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { damagedText } from '../../common/error-data.ts';
@@ -13,6 +12,7 @@ import { resolveRealPath } from '../../machine/files/real-path.ts';
 import type { Log } from '../../machine/log/log.ts';
 import { isDamage, markDamaged } from '../storage/data-file/damage.ts';
 import { type DataPaths, databaseFile } from '../storage/data-paths.ts';
+import { isWorkspaceAway } from '../storage/workspace/former-places.ts';
 import { type BackupManifest, manifestName } from './backup-manifest.ts';
 import { backupsIn } from './company-backups.ts';
 import { type ListedLinks, writeContents } from './contents.ts';
@@ -44,8 +44,10 @@ interface Backup {
  */
 export async function writeBackup({ paths, now, log, kept, lacks }: BackupSource, dir?: string): Promise<Backup> {
   // The agents' skills lie there, and a restore would take those that it finds away.
-  if (!kept && !existsSync(paths.workspace)) {
-    throwUnavailable(`The backup stopped: ${paths.workspace} is not there. Connect the disk that has it.`);
+  if (!kept && isWorkspaceAway(paths)) {
+    throwUnavailable(
+      `The backup stopped: ${paths.workspace} is not there. Connect its disk, or restart Tamsel to choose another folder.`,
+    );
   }
   const { folder, created } = newBackupFolder(paths, now, dir);
   const made = kept ? keptAt(kept, now) : madeAt(paths, now);

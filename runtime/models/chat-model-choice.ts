@@ -1,9 +1,9 @@
 // The model that the person picks in a chat goes with each of their lines, and answers it.
 import { attempt } from '../../common/attempt.ts';
-import { agentIdsOf, leadIdOf } from '../../common/chats/members.ts';
+import { addressedAgents } from '../../common/chats/members.ts';
 import { dropUndefined } from '../../common/columns.ts';
 import { type Effort, normalizeEffort } from '../../common/models/effort-levels.ts';
-import type { ChatSettings, Member } from '../../common/records/conversation.ts';
+import type { ChatSettings } from '../../common/records/conversation.ts';
 import type { Message, ModelHint } from '../../common/records/message.ts';
 import type { Services } from '../services.ts';
 
@@ -23,14 +23,6 @@ export interface PickedModel {
 }
 
 const choiceKeys = ['models', 'modelHints', 'efforts', 'temperatures', 'suggestedAt'] as const;
-
-/** The mentioned agents, else the lead, else the first agent. */
-export function addressedAgents(line: Pick<Message, 'mentions'>, members: readonly Member[]): string[] {
-  const agentIds = agentIdsOf(members);
-  const mentioned = line.mentions.filter((id) => agentIds.includes(id));
-  const fallback = leadIdOf(members) ?? agentIds[0];
-  return mentioned.length > 0 || fallback === undefined ? mentioned : [fallback];
-}
 
 /** What is picked in the chat for that agent, under the choice that came with the line. */
 export function chatModelHintFor(

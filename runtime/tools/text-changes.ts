@@ -91,12 +91,6 @@ function added(text: string, more: string): string {
   return [text.trimEnd(), more.trim()].filter(Boolean).join(isNext ? '\n' : '\n\n');
 }
 
-/** Nothing when neither says anything. */
-export function changedList(present: readonly string[], more?: readonly string[], without: readonly string[] = []) {
-  if (!more && without.length === 0) return undefined;
-  return [...new Set([...present, ...(more ?? [])])].filter((entry) => !without.includes(entry));
-}
-
 /** Whether a whole text only adds to the one that it replaces. */
 export function keepsAll(present: string, text: string): boolean {
   const [before, after] = [present, text].map((each) => each.trimEnd().split(/[ \t]*\n/));

@@ -71,8 +71,13 @@ test('the log says why it failed, and loses no step that overtook its answer', a
   link.push('run.item', { id: 'i', runId: 'r', seq: 1, kind: 'plan', data: { steps }, effectStatus: 'none' });
   answer.open();
   await page.getByRole('button', { name: 'Plan · 1 of 3 done' }).waitFor();
+  const data = { args: { command: `echo ${'a'.repeat(3000)} && rm notes.txt` } };
+  link.push('run.item', { id: 'c', runId: 'r', seq: 2, kind: 'tool_call', name: 'shell', data, effectStatus: 'none' });
+  await page.getByRole('button', { name: /Running echo/ }).click();
+  await page.getByRole('button', { name: 'Show all' }).click();
+  await page.locator('pre', { hasText: 'rm notes.txt' }).waitFor();
   const error = 'The model gave no answer.';
-  link.push('run.item', { id: 'e', runId: 'r', seq: 2, kind: 'error', data: { message: error }, effectStatus: 'none' });
+  link.push('run.item', { id: 'e', runId: 'r', seq: 3, kind: 'error', data: { message: error }, effectStatus: 'none' });
   link.push('run.upserted', { id: 'r', agentId, trigger: 'message', status: 'failed', startedAt: Date.now(), error });
   await region('Activity log')
     .getByText(/^Failed/)
@@ -182,13 +187,16 @@ test('whoever archives an agent reads who takes over what it has planned', async
 });
 
 test('a task that was paused with all agent work is offered to go on', async () => {
-  const { page, runtime, model, button, agentId } = await openAgentPages();
+  const { page, runtime, model, button, region, agentId } = await openAgentPages();
   model.reply([{ hang: true }]);
   const { id } = await runtime.call('tasks.create', { title: 'Count the stock', to: agentId });
   await expect.poll(async () => (await runtime.call('tasks.get', { id })).running).toBe(true);
   await runtime.call('work.stop');
   await runtime.call('work.resume');
   await page.getByText('Still paused since the stop: Count the stock').waitFor();
+  await button('Show work').click();
+  await region('Active tasks').getByText('1 waiting').waitFor();
+  expect(await region('Active tasks').getByText('Nothing moved').count()).toBe(0);
   await button('Go on').click();
   await expect.poll(async () => (await runtime.call('tasks.get', { id })).status).toBe('open');
 });

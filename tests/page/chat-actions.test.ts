@@ -97,6 +97,15 @@ test.each(hands)('by $by: schedule and pause, members and lead, search, and the 
   await press(item('Delete'));
   await press(button('Delete'));
   await expect.poll(schedules).toEqual([]);
+  // The composer has no form for that.
+  const hourly = { everyMs: 3_600_000, window: { from: '09:00', to: '17:00' } };
+  const drink = await runtime.call('messages.schedule', { conversationId: chatId, body: 'Drink', spec: hourly });
+  await press(button('Drink options'));
+  await press(item('Edit'));
+  await page.getByRole('dialog').getByRole('radio', { name: 'Silent' }).click();
+  await press(button('Save'));
+  await expect.poll(schedules).toMatchObject([{ payload: { silent: true }, spec: hourly }]);
+  await runtime.call('schedules.delete', { id: drink.id });
 
   await press(button('Add member'));
   await press(page.locator('.add-member-picker').getByRole('button', { name: /Bob/ }));

@@ -181,6 +181,7 @@ test('a key that a row hides does not show in the list either', async () => {
 
 test('a member is offered only what they may do, and can leave', async () => {
   const { runtime, ann, anna } = await openTeamChat();
+  await runtime.call('settings.update', { profile: { name: 'Dana' } });
   const { id: personId } = await runtime.call('people.save', {
     name: 'Max',
     scopes: { spaces: 'all', startChats: false, assignAgents: false },
@@ -193,6 +194,10 @@ test('a member is offered only what they may do, and can leave', async () => {
   expect(await page.getByRole('button', { name: /^(New chat|Auto|Connect external agent)$/ }).allInnerTexts()).toEqual(
     [],
   );
+  await page.getByRole('button', { name: 'Search chats and people' }).click();
+  await page.keyboard.type('Dana');
+  await page.getByRole('region', { name: 'People' }).getByRole('button', { name: 'Dana' }).waitFor();
+  await page.keyboard.press('Escape');
   await page.getByRole('button', { name: 'Anna options' }).click();
   await expect.poll(() => page.getByRole('menuitem').allTextContents()).toEqual(['Open agent']);
   await page.keyboard.press('Escape');

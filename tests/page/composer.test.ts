@@ -41,6 +41,8 @@ test('by keys alone: a mention, a reply, commands, and a line that is too long',
   await page.locator('.reply-quote').last().waitFor();
   await chat.send('/todo ');
   await page.getByText(/✓ Task → You · Hurry/).waitFor();
+  await chat.send('/todo Fetch bread\nPay the rent');
+  await page.getByText(/✓ 2 tasks → You · Fetch bread · Pay the rent/).waitFor();
 
   await chat.send('x'.repeat(100_005));
   await page.locator('.composer').getByText('5 characters too long').waitFor();

@@ -187,6 +187,10 @@ test('an Enter that is held down does not answer what it has opened', async () =
   await page.locator('.chat-title').press('Enter');
   await page.getByRole('button', { name: 'Start a group with them' }).focus();
   await holdEnter();
-  await page.getByRole('dialog', { name: 'New chat' }).waitFor();
+  const picker = page.getByRole('dialog', { name: 'New chat' });
+  await picker.locator('input').first().fill('Scout');
+  await holdEnter();
+  // The first Enter has chosen it. With nothing typed, another one would start the group.
+  await expect.poll(() => picker.locator('input').first().inputValue()).toBe('');
   expect(page.url()).toContain(id);
 });

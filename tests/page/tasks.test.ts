@@ -93,11 +93,20 @@ test('a file dropped on the page goes with the new task, and beside it changes n
 });
 
 test('before Enter it stands there who gets a line, and one press keeps it and those typed right after', async () => {
-  const { view, page } = await openTasks(await launchSetUpRuntime(), {});
+  const runtime = await launchSetUpRuntime();
+  const { view, page } = await openTasks(runtime, {});
   const who = async () =>
     page.getByRole('radiogroup', { name: 'Who gets it' }).locator('[aria-checked=true]').innerText();
   await view.field.fill('Call Bo in 20 minutes');
   await expect.poll(who).toBe('Me');
+  await view.field.fill('Call Bo in 20 minutes\nBook the hall');
+  await view.field.press('Enter');
+  await page.getByText(/^2 tasks → You and /).waitFor();
+  await view.field.fill('Buy milk on Friday');
+  await page.getByText(/ – or the assistant decides$/).waitFor();
+  await runtime.call('settings.update', { day: { aiHelps: false } });
+  await page.getByText('or click a time in the calendar').waitFor();
+  await runtime.call('settings.update', { day: { aiHelps: true } });
   await view.field.fill('Buy milk');
   await expect.poll(who).toBe('Team');
   await page.getByRole('radio', { name: 'Me' }).click();

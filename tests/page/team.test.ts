@@ -112,7 +112,7 @@ test('an edit loses neither what was typed nor what was changed meanwhile', asyn
   expect([await instructions(), await focusedName(page)]).toEqual(['Mine.', 'Edit']);
 });
 
-test('a picture becomes the avatar by its centred square; a portrait and a voice are asked for', async () => {
+test('a picture becomes the avatar by its centred square; a voice is asked for, and a portrait where one can be made', async () => {
   const { page, link, scout, row, button, stored } = await openTeam();
   await row('Scout').click();
   await button('Edit').click();
@@ -155,9 +155,9 @@ test('a picture becomes the avatar by its centred square; a portrait and a voice
   expect((await stored(scout)).voice).toEqual({ name: 'sage' });
 
   await button('Edit').click();
-  await button('Make a new portrait').click();
-  await expect.poll(() => link.answered).toContain('agents.newPortrait');
   expect(link.refusedByRuntime).toEqual([]);
+  await button('Make a new portrait').click();
+  await page.getByText(/ is not set up: .*Settings › Models/).waitFor();
 });
 
 const silence = wavFile([new Uint8Array(4800)]).toString('base64');

@@ -3,7 +3,7 @@ import { waitText } from '../../../common/org/line-waits.ts';
 import type { Agent } from '../../../common/records/agent.ts';
 import type { Task } from '../../../common/records/task.ts';
 import { presentTexts } from '../../../common/text/present-texts.ts';
-import { timeOfDay } from '../controls/time-texts.ts';
+import { runTimeLabel } from '../controls/time-texts.ts';
 import { isAgentWorking, openWorkByAgent, openWorkOf } from './organisation.ts';
 
 const statusLabels = {
@@ -29,7 +29,7 @@ export function agentStatus(agent: Agent): AgentStatus {
   if (!work) return as('idle');
   if (work.held) return as('open', waitText(work.held.cause, work.held));
   if (work.stuck) return as('stuck', 'Stopped with work open and did not go on. Its check-ins ended.');
-  const next = work.nextLookAt ? ` Tamsel asks again at ${timeOfDay(work.nextLookAt)}.` : '';
+  const next = work.nextLookAt ? ` Tamsel asks again at ${runTimeLabel(work.nextLookAt)}.` : '';
   return as('open', `Stopped with work open.${next}`);
 }
 

@@ -54,6 +54,7 @@ const labels = (menu: MenuSection[]) =>
 
 test('the menus on a member’s PC offer for a record of the company what the member may do with it', () => {
   session.value = { kind: 'owner', allowedMethods: { includes: () => true } } as unknown as SessionInfo;
+  agentList.value = [{ name: 'Otto' }, { name: 'Mara', ofCompany: true }] as Agent[];
   const member = (memberId: string) => ({ memberId, kind: 'human', role: 'member', readSeq: 0, joinedAt: 0 });
   const chat = { id: 'a', title: 'Launch', settings: {}, members: [humanId, 'owner'].map(member), createdBy: 'owner' };
   const shown = { ...chat, pinned: false, unread: 0, openTasks: 0, createdAt: 0 } as unknown as ChatSummary;
@@ -105,4 +106,6 @@ test('on a member’s PC, each side’s tasks are given to that side’s agents 
     ['Otto', 'Eva'],
     ['Mara', 'Bob', 'Dana'],
   ]);
+  session.value = { person: { scopes: { assignAgents: false } } } as SessionInfo;
+  expect(targets({})).toEqual(['Eva']);
 });

@@ -9,3 +9,8 @@ export interface Owned {
 export function seesAsColleague({ ofCompany }: Owned): boolean {
   return ofCompany === true || session.value?.kind === 'person';
 }
+
+/** A colleague may have been barred from it. */
+export function givesToAgents(): boolean {
+  return session.value?.person?.scopes.assignAgents !== false;
+}

@@ -21,13 +21,13 @@ export function takeSettings(settings: Settings): void {
   else settingsValue.value = settings;
 }
 
-/** Shows the change at once; a failure takes back this change alone. */
-export async function updateSettings(patch: SettingsPatch): Promise<void> {
+/** Shows the change at once; a failure takes back this change alone. `sent` is the same change in other words. */
+export async function updateSettings(patch: SettingsPatch, sent = patch): Promise<void> {
   const before = settingsValue.value;
   changeFields(patch, patch);
   updatesInFlight++;
   try {
-    takeSettings(await rpc.call('settings.update', patch).finally(() => updatesInFlight--));
+    takeSettings(await rpc.call('settings.update', sent).finally(() => updatesInFlight--));
   } catch (error) {
     if (before) changeFields(patch, before);
     inDoubt = true;

@@ -1,9 +1,14 @@
 import { rpc } from '../foundation/link/rpc.ts';
+import { failedWith } from '../foundation/link/rpc-error.ts';
 
 /** A new value for a stored secret, which keeps its name and all else. Whether it is still there. */
 export async function changeSecretValue(id: string | undefined, value: string, hint?: string): Promise<boolean> {
-  const stored = id && (await rpc.call('secrets.list')).find((secret) => secret.id === id);
-  if (!stored) return false;
-  await rpc.call('secrets.save', { id, label: stored.label, kind: stored.kind, value, hint });
-  return true;
+  if (!id) return false;
+  try {
+    await rpc.call('secrets.save', { id, value, hint });
+    return true;
+  } catch (error) {
+    if (failedWith(error, 'not_found')) return false;
+    throw error;
+  }
 }

@@ -198,6 +198,17 @@ test('a recording without words is said to have none, also one that was kept', a
   expect(bar.view().note).toContain('Nothing heard');
 });
 
+test('while one of several kept recordings is still to be heard, the bubble says so', async () => {
+  const { bar, takes, work } = bubble();
+  takes.set(1, take()).set(2, take());
+  await bar.act({ act: 'open' });
+  work.hear.mockRejectedValue(new Error('nobody hears'));
+  for (const one of [1, 2]) await bar.act({ act: 'hear', take: one });
+  work.hear.mockResolvedValueOnce('Order');
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(bar.view()).toMatchObject({ text: 'Order', note: expect.stringContaining('Recording kept') });
+});
+
 test('what waits in the bubble outlives the app', async () => {
   const folder = join(tempFolder(), 'held');
   const first = bubble(undefined, folder);

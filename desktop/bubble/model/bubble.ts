@@ -189,7 +189,9 @@ export class Bubble {
       busy: () => this.#busy,
       store: options.held,
       heard: (words) => {
-        this.#takeWords(words);
+        // Others may be kept still, and the note says so.
+        if (words) this.#addWords(words);
+        else this.#note = silentNote;
         this.#keep();
       },
       settled: (remaining) => {
@@ -504,12 +506,6 @@ export class Bubble {
     }
   }
 
-  /** The person is told when a recording has none. */
-  #takeWords(words: string, draft?: Draft): void {
-    if (words) this.#addWords(words, draft);
-    this.#note = words ? undefined : silentNote;
-  }
-
   #addWords(words: string, draft = this.#draft): void {
     draft.text = joined(draft.text, words);
     if (draft === this.#draft) this.#added.push(words);
@@ -529,7 +525,8 @@ export class Bubble {
     try {
       const words = await work.hear(sound);
       if (hearing !== this.#hearing) return;
-      this.#takeWords(words, draft);
+      if (words) this.#addWords(words, draft);
+      this.#note = words ? undefined : silentNote;
     } catch (error) {
       if (hearing !== this.#hearing) return;
       log(`bubble hear failed: ${said(error)}`);

@@ -1,6 +1,10 @@
 import { existsSync, mkdirSync, readdirSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { basename, join } from 'node:path';
+import { json } from 'node:stream/consumers';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { dayMs } from '../../../common/time/durations.ts';
 import { listCompanies } from '../../../machine/companies/companies.ts';
 import { runtimeLock } from '../../../machine/companies/running-company.ts';
 import { writeRuntimeJson } from '../../../machine/companies/runtime-json.ts';
@@ -10,6 +14,7 @@ import { AppCommand } from '../app-command.ts';
 import { CompanyActions } from './company-actions.ts';
 import { startPeers } from './launcher-peers.ts';
 import { markRemoved } from './removal-mark.ts';
+import { stopOtherCompanies } from './stop-others.ts';
 import { type SweepOptions, sweepRemoved } from './sweep-removed.ts';
 
 /** The first company, and two others beside it. */
@@ -62,9 +67,14 @@ test('a company is marked before it goes, and the last one stays', async () => {
 test('a linked company that does not start or answer is removed only once its person knows that nobody hears of it', async () => {
   const { actions, companies, did } = thisPc();
   const remove = (id: string) => actions.remove({ id, isLinked: true });
-  await expect(remove('studio')).rejects.toThrow('does not start, so its other PCs cannot hear that this one leaves');
+  const now = Date.now();
+  const clock = vi.spyOn(Date, 'now').mockReturnValue(now - dayMs);
+  const refusal = 'does not start, so its other PCs cannot hear that this one leaves';
+  await expect(remove('studio')).rejects.toThrow(refusal);
+  clock.mockRestore();
+  await expect(remove('studio')).rejects.toThrow(refusal);
   await remove('studio');
-  expect(did.splice(0)).toEqual([['studio', '--background'], 'sweep']);
+  expect(did.splice(0)).toEqual([['studio', '--background'], ['studio', '--background'], 'sweep']);
 
   const hanging = join(companies.dir, 'company-2');
   const lock = holdFile(runtimeLock(hanging));
@@ -75,6 +85,25 @@ test('a linked company that does not start or answer is removed only once its pe
   expect(did).toEqual([]);
   await remove('company-2');
   expect(did).toEqual(['sweep']);
+});
+
+test('the emergency stop also reaches a company that is only just starting, and waits for none that ends', async () => {
+  const { companies } = thisPc();
+  const [starting, ending] = ['studio', 'company-2'].map((id) => join(companies.dir, id)) as [string, string];
+  const [lock, other] = [starting, ending].map((folder) => holdFile(runtimeLock(folder)));
+  onTestFinished(() => lock?.close());
+  const asked: unknown[] = [];
+  const runtime = createServer(async (request, response) => {
+    asked.push(await json(request));
+    response.end(JSON.stringify({ id: 1, result: {} }));
+  });
+  onTestFinished(() => void runtime.close());
+  const stop = stopOtherCompanies({ companies, dataDir: companies.first });
+  other?.close();
+  await new Promise<void>((listens) => runtime.listen(0, '127.0.0.1', listens));
+  writeRuntimeJson(starting, (runtime.address() as AddressInfo).port, 'otl_token');
+  await stop;
+  expect(asked).toMatchObject([{ method: 'work.stop' }]);
 });
 
 test('removed companies go to the recycle bin once nobody runs them; of the first, all but its folder', async () => {

@@ -5,7 +5,7 @@ import type { AppFacts } from '../../../common/desktop/host-adapter.ts';
 import { OstrelError, throwBadRequest, throwUnavailable } from '../../../common/errors.ts';
 import { asObject, asText, type JsonObject } from '../../../common/json.ts';
 import { companyStarts, type OpenedCompany } from '../../../common/records/company.ts';
-import { minuteMs, secondMs } from '../../../common/time/durations.ts';
+import { hourMs, minuteMs, secondMs } from '../../../common/time/durations.ts';
 import {
   companyFolder,
   freeCompanyId,
@@ -36,11 +36,12 @@ interface CompanyActionsOptions {
 const startTries = 60;
 /** It looks for its other PCs, and hands over to them what they lack. */
 const leaveMs = minuteMs;
+const knownMs = hourMs;
 
 /** What the runtime may ask of the desktop for the companies of this PC. */
 export class CompanyActions {
-  /** Linked companies that did not start or answer, as their person knows. */
-  readonly #broken = new Set<string | null>();
+  /** When the person learned of a linked company that it does not start or answer. Later it may again. */
+  readonly #broken = new Map<string | null, number>();
 
   constructor(private readonly options: CompanyActionsOptions) {}
 
@@ -95,7 +96,7 @@ export class CompanyActions {
 
   /** Only its own runtime can tell a company's other PCs. Once it is marked as removed, that would neither start nor do it. */
   async #leave(id: string | null, folder: string, isLinked: boolean): Promise<void> {
-    const mustTell = isLinked && !this.#broken.has(id);
+    const mustTell = isLinked && Date.now() - (this.#broken.get(id) ?? 0) > knownMs;
     if (mustTell && !runningCompany(folder) && !(await this.#starts(id, folder))) throw this.#untold(id, 'start');
     const answer = await askCompanyRuntime(folder, 'companies.remove', { id }, leaveMs);
     // One that has marked itself may end over its answer.
@@ -118,7 +119,7 @@ export class CompanyActions {
 
   /** The person may have it deleted all the same. */
   #untold(id: string | null, lacks: 'start' | 'answer'): OstrelError {
-    this.#broken.add(id);
+    this.#broken.set(id, Date.now());
     const text = `The company does not ${lacks}, so its other PCs cannot hear that this one leaves. Leave again to delete it here all the same.`;
     return new OstrelError('unavailable', text);
   }

@@ -5,7 +5,6 @@ import type { AppFacts } from '../../../common/desktop/host-adapter.ts';
 import { errorText } from '../../../common/errors.ts';
 import { hourMs, secondMs } from '../../../common/time/durations.ts';
 import { companyFolder, companyIds, removalMark } from '../../../machine/companies/companies.ts';
-import { runningCompany } from '../../../machine/companies/running-company.ts';
 import { holdFile } from '../../../machine/files/hold-file.ts';
 import { freePath } from '../../../machine/files/numbered-paths.ts';
 import { isHeld } from '../data-folder/is-held.ts';
@@ -51,8 +50,7 @@ async function sweep(id: string | null, folder: string, options: SweepOptions): 
   };
 
   let left = tries;
-  const runs = () => runningCompany(folder) !== undefined || isHeld(folder);
-  for (; runs(); left--) {
+  for (; isHeld(folder); left--) {
     if (left === 0) {
       const later = 'so its folder stays here. It goes to the recycle bin at the next start.';
       return failed('it still runs', `${name} did not end, ${later}`);

@@ -71,7 +71,7 @@ test('the window hears which texts of a page hold a secret of the vault, and cov
 
 test('steps go to the tab that the agent looked at in its turn, though the person looks at another one by now', async () => {
   let shown = 'web-1';
-  const { services, mara, asked } = await companyWithWindow(({ action, tab = shown }) =>
+  const { services, mara, ben, asked } = await companyWithWindow(({ action, tab = shown }) =>
     action === 'texts' ? { tab, text: '[]' } : { tab, text: '- button "Send" [ref=s7]' },
   );
   const call = toolsOf(services, mara);
@@ -89,8 +89,20 @@ test('steps go to the tab that the agent looked at in its turn, though the perso
     ['texts', undefined, undefined],
     ['screenshot', 'web-2', true],
   ]);
+  // "Shall I send it?" – "Yes." Others have read nothing there.
+  shown = 'web-3';
   await toolsOf(services, mara)('browser.act', { action: 'click', ref: 's7', where: 'global' });
-  expect(tabs()[0]?.[1]).toBeUndefined();
+  await toolsOf(services, ben)('browser.act', { action: 'click', ref: 's7', where: 'global' });
+  expect(tabs().map(([, tab]) => tab)).toEqual(['web-2', undefined]);
+});
+
+test('an agent that names no tab takes no page from the person', async () => {
+  const { services, mara, asked } = await companyWithWindow();
+  const call = toolsOf(services, mara);
+  await call('browser.snapshot', { where: 'global' });
+  await call('browser.open', { url: 'shop.test', newTab: false });
+  await call('browser.show', { url: 'shop.test', newTab: false, where: 'agent' });
+  expect(asked.slice(1).map(({ tab, newTab }) => [tab, newTab])).toEqual(Array(2).fill([undefined, undefined]));
 });
 
 test('whoever stops the turn stops the steps in the window', async () => {

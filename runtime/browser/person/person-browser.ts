@@ -25,14 +25,16 @@ export class PersonBrowser {
   readonly #last = new Map<string, Where>();
   /** By agent and tab; the tab last used in a place also goes by the place's name. */
   readonly #seen = new Map<string, SeenPage>();
-  /** By turn and space, the tab of the last answer. */
-  readonly #inHand = new Map<string, string>();
+  /** The tab of the last answer, by turn and space, and by agent, chat and space. */
+  readonly #inTurn = new Map<string, string>();
+  readonly #inChat = new Map<string, string>();
 
   constructor({ bus }: Pick<Services, 'bus'>) {
     // An agent's number may be another one's by now.
     bus.on('ids.moved', () => {
       this.#last.clear();
       this.#seen.clear();
+      this.#inChat.clear();
     });
   }
 
@@ -64,15 +66,24 @@ export class PersonBrowser {
     return this.#seen.get(`${keyOf(context)} ${place}`);
   }
 
-  /** The tab that the agent looked at or worked in last in its turn: the person may look at another one by now. */
-  tabInHand({ runId }: ToolContext, space: string): string | undefined {
-    return this.#inHand.get(`${runId} ${space}`);
+  /**
+   * The tab that the agent looked at or worked in last in its turn, or in this chat before: what it does now, it does by what
+   * it read there, and the person may look at another one by now.
+   */
+  tabInHand(context: ToolContext, space: string): string | undefined {
+    return this.#inTurn.get(`${context.runId} ${space}`) ?? this.#inChat.get(`${keyOf(context)} ${space}`);
   }
 
-  noteInHand({ runId }: ToolContext, space: string, tab: string): void {
-    this.#inHand.delete(`${runId} ${space}`);
-    this.#inHand.set(`${runId} ${space}`, tab);
-    keepNewest(this.#inHand, mostPages);
+  noteInHand(context: ToolContext, space: string, tab: string): void {
+    const places = [
+      [this.#inTurn, context.runId],
+      [this.#inChat, keyOf(context)],
+    ] as const;
+    for (const [tabs, whose] of places) {
+      tabs.delete(`${whose} ${space}`);
+      tabs.set(`${whose} ${space}`, tab);
+      keepNewest(tabs, mostPages);
+    }
   }
 
   /** `more`: what changed since; else all of the page. */

@@ -34,9 +34,10 @@ export class PersonPlace implements BrowserPlace {
     this.#line = new WindowLine(context);
   }
 
+  /** Unless the agent names a tab, it gets one of its own: another page may be all that the person has written. */
   async open({ url, newTab, tab }: Wish<'open'>) {
-    const inTab = tab === undefined ? newTab : false;
-    return this.#whole({ ...this.#in(tab), action: 'open', url, ...(inTab !== undefined && { newTab: inTab }) });
+    const inTab = tab !== undefined ? { newTab: false } : newTab && { newTab };
+    return this.#whole({ ...this.#in(tab), action: 'open', url, ...inTab });
   }
 
   snapshot(tab?: string) {

@@ -162,7 +162,7 @@ async function showPageIn(
   { space, area, newTab }: { space: string; area: string; newTab?: boolean },
 ): Promise<ToolCallResult> {
   const url = readAddress(typed);
-  const page = { action: 'open' as const, url, show: true, space, ...(newTab !== undefined && { newTab }) };
+  const page = { action: 'open' as const, url, show: true, space, ...(newTab && { newTab }) };
   const { tab = '' } = await new WindowLine(context).ask(page);
   const text = `Opened ${url} in ${area} (tab ${tab}). ${chatOfSpace(space) ? closedPaneNote(context) : ''}`.trimEnd();
   return { ...textResult(text), structured: { url, tab } };

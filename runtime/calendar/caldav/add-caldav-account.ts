@@ -82,9 +82,8 @@ export async function changeCaldavPassword(
 }
 
 async function changePassword({ secrets }: Services, { secretId = '' }: CalendarSource, value: string): Promise<void> {
-  const stored = secrets.store.secret(secretId);
-  if (!stored) throw notStored('sign-in');
-  await secrets.save({ id: secretId, label: stored.label, kind: stored.kind, value });
+  if (!secrets.store.secret(secretId)) throw notStored('sign-in');
+  await secrets.save({ id: secretId, value });
 }
 
 interface Login {

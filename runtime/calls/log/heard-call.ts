@@ -2,6 +2,7 @@ import { hasSeveralPeople } from '../../../common/calls/record-devices.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import type { CallRecord } from '../../../common/records/call.ts';
 import type { Message } from '../../../common/records/message.ts';
+import { splitWords } from '../../../common/text/fold-text.ts';
 import { isEcho } from '../../../common/text/is-echo.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import type { NewLine } from '../../org/chats/lines/send-line.ts';
@@ -39,7 +40,7 @@ function hasAgents(services: Needs, chatId: string): boolean {
 
 const besideMs = 3 * secondMs;
 
-/** Two devices of a person in one room hear the same words: what the first has sent counts. */
+/** Two devices of a person in one room hear the same words: what the first has sent counts, unless the other one heard more. */
 export function heardBeside(
   { chats, clock }: Pick<Services, 'chats' | 'clock'>,
   { conversationId, authorId, body = '', attachments = [], meta }: NewLine,
@@ -51,5 +52,6 @@ export function heardBeside(
     line.meta.call?.participant !== participant &&
     clock.now() - line.createdAt < besideMs;
   const lately = attachments.length > 0 ? [] : chats.messages(conversationId, { limit: 5 });
-  return lately.findLast((line) => isBeside(line) && isEcho(body, [line.body]));
+  const saysMore = (line: Message) => splitWords(body).length > splitWords(line.body).length;
+  return lately.findLast((line) => isBeside(line) && !saysMore(line) && isEcho(body, [line.body]));
 }

@@ -325,6 +325,10 @@ test('what two devices of the person hear at once is said once', async () => {
   await hearBeside('And the phone?');
   await hear('Is the rent paid?');
   expect(lines()).toEqual(['Dana: Is the rent paid?', 'Dana: And the phone?', 'Dana: Is the rent paid?']);
+  // The PC has missed a word, and all would hang on it.
+  await hear('Send the letter to Ben.');
+  await hearBeside('Never send the letter to Ben.');
+  expect(lines().at(-1)).toBe('Dana: Never send the letter to Ben.');
 });
 
 test('the free voice asks for an agent that knocks', async () => {

@@ -26,8 +26,14 @@ test("an agent's band holds where it and the company's leave no tier", async () 
 });
 
 test('a word that this version does not know takes nothing else from a stored policy', () => {
-  const modelPolicy = { pin: 'ollama:mist', costMode: 'thrifty', floorTier: 'titan', avoid: ['a'] };
-  expect(ownPolicy({ modelPolicy })).toEqual({ pin: 'ollama:mist', avoid: ['a'] });
+  const modelPolicy = {
+    pin: 'ollama:mist',
+    costMode: 'thrifty',
+    floorTier: 'titan',
+    ceilingTier: 'small',
+    avoid: ['a'],
+  };
+  expect(ownPolicy({ modelPolicy })).toEqual({ pin: 'ollama:mist', ceilingTier: 'small', avoid: ['a'] });
 });
 
 test('a wish is used once, a newer one outlives the turn, and those of finished tasks go', async () => {

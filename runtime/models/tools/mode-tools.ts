@@ -1,3 +1,4 @@
+import { changedList } from '../../../common/changed-list.ts';
 import { dropUndefined } from '../../../common/columns.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { is } from '../../../common/fields/is.ts';
@@ -12,7 +13,7 @@ import {
 } from '../../../common/records/mode.ts';
 import type { Services } from '../../services.ts';
 import { defineTool } from '../../tools/define-tool.ts';
-import { changedList, textChanges, withChanges } from '../../tools/text-changes.ts';
+import { textChanges, withChanges } from '../../tools/text-changes.ts';
 import { reversibleEffect } from '../../tools/tool-effect.ts';
 import { errorResult } from '../../tools/tool-result.ts';
 import { agentsFor, readerOfTurn } from '../../visibility/company-lists.ts';

@@ -10,7 +10,7 @@ export function requireAgent(services: Pick<Services, 'agents'>, agentId: string
 /** Why these cannot join a chat. Whoever is archived while in one stays in it. */
 export function archivedText({ agents }: Pick<Services, 'agents'>, joining: readonly string[]): string | undefined {
   const gone = joining.map((id) => agents.get(id)).find((agent) => agent?.archivedAt !== undefined);
-  return gone && `${gone.name} is archived and would read nothing there.`;
+  return gone && `${gone.name} is archived and would read nothing there. Leave it out, or restore it first.`;
 }
 
 export function refuseArchivedAgents(services: Pick<Services, 'agents'>, joining: readonly string[]): void {

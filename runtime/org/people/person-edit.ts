@@ -1,5 +1,4 @@
 import { OstrelError } from '../../../common/errors.ts';
-import { asObject } from '../../../common/json.ts';
 import type { ParamsOf } from '../../../common/methods/methods.ts';
 import type { NothingElse } from '../../../common/nothing-else.ts';
 import { initialsAvatar } from '../../../common/org/avatars.ts';
@@ -58,7 +57,7 @@ export function applyPersonEdit(services: Services, person: Person, input: Perso
   if (avatar !== undefined) next.avatar = readAvatar(avatar);
   if (!person.owner) {
     const limits = memberScopes(person);
-    next.scopes = scopes === undefined ? limits : checkScopes(services, { plans: limits.plans, ...asObject(scopes) });
+    next.scopes = scopes === undefined ? limits : changedScopes(services, limits, scopes);
     if (role !== undefined) next.role = personRole(role);
     next.asMember = next.role === 'ceo' ? limits : undefined;
     if (next.role === 'ceo') next.scopes = fullScopes('ceo');
@@ -72,9 +71,10 @@ export function applyPersonEdit(services: Services, person: Person, input: Perso
   return next;
 }
 
-function checkScopes({ agents }: Services, value: unknown): PersonScopes {
-  const scopes = normalizePersonScopes(value);
-  const known = new Set(agents.spaces.list().map(({ id }) => id));
+/** A space that has gone since they got it is in nobody's way. */
+function changedScopes({ agents }: Services, limits: PersonScopes, change: object): PersonScopes {
+  const scopes = normalizePersonScopes({ ...limits, ...change });
+  const known = new Set([limits.spaces, agents.spaces.list().map(({ id }) => id)].flat());
   const spaceId = Array.isArray(scopes.spaces) ? scopes.spaces.find((id) => !known.has(id)) : undefined;
   if (spaceId === undefined) return scopes;
   throw new OstrelError('not_found', 'This space no longer exists.', { details: { spaceId } });

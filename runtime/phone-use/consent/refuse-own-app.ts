@@ -9,7 +9,7 @@ export const browserApp = /chrom|firefox|fenix|browser|brave|opera|emmx|duckduck
 const refusal =
   "That is Tamsel itself on the person's phone, where they answer for themselves. Nothing was touched. I bring up another app first (phone.key home, phone.open).";
 const unreadText =
-  'A question waits for the person, and nobody can read which page the phone shows: it may be the one where they answer. Nothing was touched. I look with phone.ui_tree, then take the step again.';
+  'A question waits for the person, and nobody can read which page the phone shows: it may be the one where they answer. Nothing was touched. I look with phone.ui_tree, then take the step again, or bring up another app first (phone.key home, phone.open).';
 
 /** An agent that could press there would allow itself whatever it asks for, and write as the person. */
 export async function refuseOwnApp(

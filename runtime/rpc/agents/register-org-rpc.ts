@@ -99,6 +99,9 @@ const newPortrait: Handler<'agents.newPortrait'> = (params, context) => {
       details: { agentId: agent.id },
     });
   }
+  // The agent would find out for itself, at the price of a turn.
+  const { error } = generationRoutes(services, 'image');
+  if (error && agent.archivedAt === undefined && !services.pcs.agentElsewhere(agent.id)) throw error;
   const taskId = createFaceTask(services, agent, { again: services.clock.now() });
   if (taskId) return { taskId };
   throw new OstrelError(

@@ -17,7 +17,12 @@ import { messageForColleague } from '../../visibility/lines-for-others.ts';
 import { personForColleague } from '../../visibility/person-for-colleague.ts';
 import { colleagueCanSeeTask } from '../../visibility/readable-tasks.ts';
 import { taskForColleague } from '../../visibility/task-for-colleague.ts';
-import { agentForColleague, agentsVisibleTo, spaceForColleague, spacesOfPerson } from '../../visibility/visible-agents.ts';
+import {
+  agentForColleague,
+  agentsVisibleTo,
+  spaceForColleague,
+  spacesOfPerson,
+} from '../../visibility/visible-agents.ts';
 import { callForColleague, callsForColleague } from '../calls/call-for-colleague.ts';
 import { colleagueChatView } from './chat-caller.ts';
 

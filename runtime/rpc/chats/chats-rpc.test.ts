@@ -24,6 +24,12 @@ test('a chat is started, changed, read, searched, archived and deleted', async (
   const updated = await callMethod(services, 'chats.update', { id, settings: { sound: null } });
   expect(updated.settings).toEqual({ notifications: 'all', parentId, namedBy: 'human' });
 
+  const choose = (ofAgent: string, settings: object) => callMethod(services, 'chats.update', { id, ofAgent, settings });
+  await choose(ben, { efforts: { [ben]: 'low' }, temperatures: { [ben]: 1 } });
+  await choose(mara, { efforts: { [mara]: 'high' } });
+  const { efforts, temperatures } = (await choose(ben, { efforts: {} })).settings;
+  expect([efforts, temperatures]).toEqual([{ [mara]: 'high' }, { [ben]: 1 }]);
+
   const answer = say(id, 'Die Übersicht steht', { authorId: ben });
   await callMethod(services, 'chats.markRead', { id, messageId: say(parentId, 'Of another chat').id });
   expect((await list())[0]).toMatchObject({ id, title: 'Spring', unread: 1, last: answer });

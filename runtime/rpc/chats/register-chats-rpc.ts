@@ -16,6 +16,7 @@ import type { Person } from '../../../common/records/person.ts';
 import { callingAgentId, isAgentOrScript, isScript } from '../../../common/rpc.ts';
 import { changeChatNotes, chatNotes } from '../../org/chats/chat-notes.ts';
 import { directChatIdOf, openDirectChat } from '../../org/chats/direct/open-direct-chat.ts';
+import { withEntriesOf } from '../../org/chats/entries-of-agent.ts';
 import { exportChats } from '../../org/chats/export/export-chats.ts';
 import { refuseArchivedAgents } from '../../org/chats/member-checks.ts';
 import { removeInSteps } from '../../org/chats/remove-in-steps.ts';
@@ -144,7 +145,8 @@ export const saveNotes: Handler<'notes.save'> = async ({ conversationId, text, o
 
 const updateChat: Handler<'chats.update'> = (params, context) => {
   const { services, scope } = context;
-  const { id, title, pinned, settings: patch = {} } = params;
+  const { id, title, pinned, settings: given = {}, ofAgent } = params;
+  const patch = ofAgent ? withEntriesOf(ofAgent, services.chats.require(id).settings, given) : given;
 
   if (scope.kind === 'device' && 'hiddenFromList' in patch) {
     const details = { param: 'settings.hiddenFromList' };

@@ -37,6 +37,11 @@ test('a pin is signed once, shows in the preview, and can take effect at once', 
     by: 'rules',
   });
 
+  await callMethod(services, 'models.setPolicy', { agentId: ben, policy: { ceilingTier: 'small' }, keep: true });
+  await pinTo('auto', { keep: true });
+  const { pin, ceilingTier } = services.agents.require(ben).modelPolicy;
+  expect([pin, ceilingTier]).toEqual([undefined, 'small']);
+
   const conversationId = chat([ben]);
   await pinTo('other', { agentId: undefined, conversationId });
   expect(services.chats.require(conversationId).settings.models).toEqual({ [ben]: 'other' });

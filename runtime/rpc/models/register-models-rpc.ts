@@ -1,3 +1,4 @@
+import { dropUndefined } from '../../../common/columns.ts';
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import { rejectParam } from '../../../common/fields/params.ts';
 import { modelMethods } from '../../../common/methods/models.ts';
@@ -61,10 +62,14 @@ const setUse: Handler<'models.setUse'> = (params, { services }) => {
   return modelUsesReport(services);
 };
 
-const setPolicy: Handler<'models.setPolicy'> = async ({ agentId, conversationId, policy, now }, context) => {
+const setPolicy: Handler<'models.setPolicy'> = async (
+  { agentId, conversationId, policy: given, keep, now },
+  context,
+) => {
   const { services, scope } = context;
   const isStartModel = agentId !== undefined && conversationId === undefined;
-  if (now && !isStartModel) rejectParam('now', "only with an agent's start model");
+  if ((now || keep) && !isStartModel) rejectParam(now ? 'now' : 'keep', "only with an agent's start model");
+  const policy = keep && agentId ? { ...ownPolicy(services.agents.require(agentId)), ...dropUndefined(given) } : given;
   if (!agentId && !conversationId && (policy.costMode || policy.pin) && !isTrustedScope(scope)) {
     throw new OstrelError(
       'forbidden',

@@ -24,6 +24,9 @@ test('a person is invited, placed, promoted and removed', async () => {
     managerId: member.id,
     scopes: { spaces, startChats: false },
   });
+  services.agents.spaces.archive(spaces[0]!);
+  const limited = await call('save', { id, scopes: { assignAgents: false } });
+  expect(limited.scopes).toMatchObject({ spaces, startChats: false, assignAgents: false });
 
   const promoted = await call('save', { id, role: 'ceo' });
   expect([promoted.role, promoted.managerId, promoted.scopes.spaces]).toEqual(['ceo', undefined, 'all']);

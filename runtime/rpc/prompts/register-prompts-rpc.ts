@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
+import { throwBadRequest } from '../../../common/errors.ts';
 import { humanId } from '../../../common/ids.ts';
 import { trimmed } from '../../../common/json.ts';
 import { agentFolderMethods } from '../../../common/methods/agent-folder.ts';
@@ -16,7 +16,6 @@ import type { TextEntry, TextFeedState } from '../../../common/records/text-entr
 import { callingAgentId } from '../../../common/rpc.ts';
 import { trustAgreements } from '../../../common/security/security-topics.ts';
 import { firstLine } from '../../../common/text/cut-text.ts';
-import { mergeEdits } from '../../../common/text/merge-edits.ts';
 import { presentTexts } from '../../../common/text/present-texts.ts';
 import { engineIds } from '../../engines/contract/engine.ts';
 import { buildSystemSections } from '../../prompts/sections/build-system-sections.ts';
@@ -38,7 +37,7 @@ import {
   systemMdEntry,
   trustTextEntry,
 } from './agent-text-entries.ts';
-import { besideOthers, readPlainText, shippedFacts } from './text-entry.ts';
+import { besideOthers, readPlainText, shippedFacts, withBoth } from './text-entry.ts';
 
 const agentPromptView: Handler<'agents.prompt'> = ({ agentId }, { services }) => {
   const agent = requireExistingAgent(services, agentId);
@@ -65,12 +64,7 @@ const setHome: Handler<'agents.setHome'> = ({ agentId, home }, { services }) => 
 };
 
 const setHuman: Handler<'agents.setHuman'> = ({ agentId, text, over }, { services }) => {
-  const stored = services.agentCore.human(agentId);
-  const both = over === undefined || stored === over ? text : mergeEdits(over, text, stored);
-  if (both.length > humanTextMax) {
-    const message = `Somebody else has written there, too. Both together are too long: at most ${humanTextMax} characters.`;
-    throw new OstrelError('conflict', message);
-  }
+  const both = withBoth(text, over, services.agentCore.human(agentId), humanTextMax);
   return { human: services.agentCore.setHuman(agentId, both) };
 };
 

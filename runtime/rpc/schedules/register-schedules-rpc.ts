@@ -3,10 +3,11 @@ import { OstrelError, throwBadRequest, throwNotFound } from '../../../common/err
 import { humanId, isHumanId } from '../../../common/ids.ts';
 import type { ParamsOf } from '../../../common/methods/methods.ts';
 import { scheduleMethods } from '../../../common/methods/schedules.ts';
-import type { Schedule, ShownSchedule } from '../../../common/records/schedule.ts';
+import { type Schedule, type ShownSchedule, scheduleText } from '../../../common/records/schedule.ts';
 import { callingAgentId } from '../../../common/rpc.ts';
 import { nextFireTimes } from '../../../common/schedules/next-fire-times.ts';
 import { isOnceSpec } from '../../../common/schedules/schedule-spec.ts';
+import { quoted } from '../../../common/text/wording.ts';
 import { mentionsAfterEdit, mentionsAhead } from '../../org/chats/lines/line-mentions.ts';
 import { agentMayWrite, refuseWriter } from '../../org/chats/lines/refuse-writer.ts';
 import { maskWords } from '../../security/secrets/capture/capture-words.ts';
@@ -56,6 +57,11 @@ const updateSchedule: Handler<'schedules.update'> = (params, context) => {
   patch.title = params.title ?? patch.title;
 
   refuseOthersWords(schedule, patch, by);
+  const text = scheduleText(schedule);
+  if (params.body && params.over !== undefined && params.over.trim() !== text.trim()) {
+    const message = `Somebody has changed it meanwhile: ${quoted(text, 300)}. Save again to put your text in its place.`;
+    throw new OstrelError('conflict', message, { details: { text } });
+  }
   return services.scheduler.update(schedule.id, patch, agentId ?? humanId);
 };
 

@@ -66,6 +66,18 @@ test('a planned message waits while somebody changes it, and goes out once', asy
   await expect(call('update', again)).rejects.toThrow('It went out meanwhile');
 });
 
+test('a text that somebody else has changed is replaced only by one who has read it', async () => {
+  const { call, agent, post } = await setUp();
+  const { id } = post(hourly, { ownerId: 'human', payload: { body: 'At six' } });
+  await call('update', { id, body: 'At seven', over: 'At six' });
+  await expect(call('update', { id, body: 'At eight', over: 'At six' }, agent)).rejects.toThrow('Only the author');
+  await expect(call('update', { id, body: 'At eight', over: 'At six' })).rejects.toMatchObject({
+    code: 'conflict',
+    details: { text: 'At seven' },
+  });
+  expect((await call('update', { id, body: 'At eight', over: 'At seven' })).payload.body).toBe('At eight');
+});
+
 test('lists the active first, and to an agent only those unless it asks for all; deletes', async () => {
   const { call, agent, agentId, chatId, remind, post, bus } = await setUp();
   const off = remind(hourly, { title: 'off', active: false });

@@ -73,9 +73,10 @@ const getFillLogin: Handler<'secrets.fillLogin'> = async (params, { scope, servi
 
 const storeSecret: Handler<'secrets.save'> = async (params, { services: { secrets } }) => {
   const request = { ...params };
-  const { id, kind, value } = request;
-  if (kind === 'input-sequence') {
-    if (value || secrets.store.secret(id)?.kind !== kind) {
+  const { id, value } = request;
+  const storedKind = secrets.store.secret(id)?.kind;
+  if ((request.kind ?? storedKind) === 'input-sequence') {
+    if (value || storedKind !== 'input-sequence') {
       throwBadRequest(
         'An input recording is made on the device (an agent asks you to record it); here only its name and purpose change.',
       );

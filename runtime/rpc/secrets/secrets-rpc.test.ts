@@ -112,7 +112,10 @@ test('an input recording is renamed and approved, but never typed in or out', as
   const entry = { id: 'rec', label: 'Pattern', kind: 'input-sequence' };
   await expect(call('secrets.save', { ...entry, value })).rejects.toThrow('made on the device');
   await secrets.save({ ...entry, value });
-  expect(await call('secrets.save', { ...entry, label: 'Lock' })).toMatchObject({ hint: 'Check needed · phone input' });
+  await expect(call('secrets.save', { id: 'rec', value })).rejects.toThrow('made on the device');
+  expect(await call('secrets.save', { id: 'rec', label: 'Lock' })).toMatchObject({
+    hint: 'Check needed · phone input',
+  });
   await call('secrets.inputApprove', { id: 'rec' });
   expect(await call('secrets.inputApprove', { id: 'rec' })).toMatchObject({
     status: 'ready',
@@ -171,6 +174,26 @@ test('a key that is typed into a draft becomes a secret only when it is sent, an
   await send(`ghp_${'z9'.repeat(18)}`, callers.agent(mara));
   expect(await drafts()).toEqual({});
   expect(await Promise.all(secrets.list().map(({ id }) => secrets.use(id, 'system')))).toEqual([key]);
+});
+
+test('a change names what it changes, and brings back nothing that was deleted meanwhile', async () => {
+  const { secrets, call } = await company();
+  await call('secrets.save', { id: 'pin', label: 'PIN', kind: 'password', value: 'old' });
+  const fields = [{ field: 'password', kind: 'password', value: 'old' }];
+  const { fields: stored } = await secrets.saveGroup({ id: 'shop', label: 'Shop', kind: 'login', fields });
+  await call('secrets.save', { id: 'pin', label: 'PIN of the safe' });
+  for (const { id } of [{ id: 'pin' }, ...stored]) {
+    await call('secrets.save', { id, value: 'new' });
+    expect(await secrets.use(id, 'human')).toBe('new');
+  }
+  expect(secrets.find('pin')?.row).toMatchObject({ label: 'PIN of the safe', kind: 'password' });
+
+  secrets.remove('pin');
+  secrets.removeGroup('shop');
+  await expect(call('secrets.save', { id: 'pin', label: 'Safe', value: 'new' })).rejects.toThrow('Secret not found.');
+  const changed = { id: 'shop', label: 'Shops', fields, remove: [] };
+  await expect(call('secrets.saveGroup', changed)).rejects.toThrow('Group not found.');
+  expect(secrets.list()).toEqual([]);
 });
 
 test('an agent takes no protection off a stored secret, by whatever detour', async () => {

@@ -1,9 +1,11 @@
 import { OstrelError } from '../../../common/errors.ts';
 import { securityMethods } from '../../../common/methods/security.ts';
 import { isOwnWindowOrDevice } from '../../../common/rpc.ts';
+import { maxSecurityTextChars } from '../../../common/security/security-topics.ts';
 import { agentSessionOf } from '../../security/agent-session.ts';
 import { changeAuthor } from '../../security/changes/change-author.ts';
 import { lastingGrants, takeBackGrant } from '../../security/lasting-grants/lasting-grants.ts';
+import { besideOthers, withBoth } from '../prompts/text-entry.ts';
 import { type Handler, registrar } from '../registrar.ts';
 
 const listTopics: Handler<'security.topics'> = ({ mode }, { services }) => services.securityTexts.list(mode);
@@ -15,14 +17,17 @@ const saveTopic: Handler<'security.saveTopic'> = (params, { services, scope }) =
       "security.saveTopic is the person's own save from Settings › Security. In Trust AI mode I change a text by editing its file in <data>/security/trust/ when the person clearly wants the change; in Secure mode the texts are theirs and the app keeps them closed to me.",
     );
   }
-  const { mode, topic, text } = params;
-  return services.securityTexts.save(mode, topic, text, changeAuthor(services, scope));
+  const { mode, topic, text, over } = params;
+  const both = text && withBoth(text, over, services.securityTexts.text(mode, topic), maxSecurityTextChars);
+  return services.securityTexts.save(mode, topic, both, changeAuthor(services, scope));
 };
 
 const saveTrustAgreement: Handler<'security.saveTrustAgreement'> = (params, context) => {
   agentSessionOf(context);
-  const { topic, text } = params;
-  return context.services.securityTexts.save('trust', topic, text, () => agentSessionOf(context));
+  const { topic, text, over } = params;
+  const { securityTexts } = context.services;
+  const both = besideOthers(text, over, securityTexts.text('trust', topic));
+  return securityTexts.save('trust', topic, both, () => agentSessionOf(context));
 };
 
 const listRequests: Handler<'security.requests'> = (_, { services }) => services.security.requests();

@@ -117,6 +117,8 @@ test('without AI help a line is a private to-do; long words and lone files get a
     title: long.slice(10),
     notes: long,
   });
+  // Nobody else would give it its day.
+  expect(await addOne({ text: 'Call Bo on Friday' })).toMatchObject({ title: 'Call Bo', at: expect.any(Number) });
   expect(await addOne({ attachments })).toMatchObject({
     title: 'plan.pdf',
     notes: '',

@@ -47,6 +47,17 @@ test('the person’s save is logged, and the standard text removes the file', as
   await expect(callMethod(services, 'security.topics', {} as never)).rejects.toThrow('one of trust, secure');
 });
 
+test('a text that was changed meanwhile keeps both changes', async () => {
+  const { services, texts } = await company('secure');
+  const save = (text: string, over?: string) =>
+    callMethod(services, 'security.saveTopic', { mode: 'secure', topic: 'web', text, over });
+  await save('Ask first.\n\nNever log in.');
+  await save('Ask first.\n\nNever log in or pay.', 'Ask first.\n\nNever log in.');
+  await save('Ask Dana first.\n\nNever log in.', 'Ask first.\n\nNever log in.');
+  expect(texts.text('secure', 'web')).toBe('Ask Dana first.\n\nNever log in or pay.');
+  await expect(save('x'.repeat(3990), 'Ask first.')).rejects.toThrow('Both together are too long');
+});
+
 test.each([
   ['secure', 'secure'],
   ['secure', 'trust'],

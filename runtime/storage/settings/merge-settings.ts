@@ -1,4 +1,5 @@
 import { isDeepStrictEqual } from 'node:util';
+import { changedList, type ListChange } from '../../../common/changed-list.ts';
 import { isPlainObject, type JsonObject, ownValue } from '../../../common/json.ts';
 import type { Settings } from '../../../common/settings/settings.ts';
 import { type DefaultContext, defaultOf, type KeyDefinition } from './registry/definitions.ts';
@@ -6,9 +7,13 @@ import { settingsRegistry } from './registry/registry.ts';
 
 const prototypeNames = ['__proto__', 'constructor', 'prototype'];
 
-/** Objects merge key by key, anything else replaces, and null takes the default. Shares nothing with its arguments. */
+/**
+ * Objects merge key by key, a `ListChange` changes the list, anything else replaces, and null takes the default. Shares nothing
+ * with its arguments.
+ */
 export function mergeSettings(current: unknown, patch: unknown, defaults: unknown): unknown {
   if (!isPlainObject(patch)) return structuredClone(patch === undefined ? current : patch);
+  if (isListChange(patch)) return changedList(Array.isArray(current) ? current : [], patch.add, patch.drop);
   const merged = isPlainObject(current) ? structuredClone(current) : {};
   for (const [key, value] of Object.entries(patch)) {
     if (value === undefined || prototypeNames.includes(key)) continue;
@@ -18,6 +23,11 @@ export function mergeSettings(current: unknown, patch: unknown, defaults: unknow
     else merged[key] = structuredClone(byDefault);
   }
   return merged;
+}
+
+function isListChange(patch: JsonObject): patch is JsonObject & ListChange {
+  const parts = Object.entries(patch);
+  return parts.length > 0 && parts.every(([key, part]) => ['add', 'drop'].includes(key) && Array.isArray(part));
 }
 
 /** Leaves in the optional sections only what differs from the defaults, and removes those left empty. In place. */

@@ -10,6 +10,7 @@ import {
 } from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, it, vi } from 'vitest';
+import { listChange } from '../../../common/changed-list.ts';
 import type { Settings } from '../../../common/settings/settings.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
 import { SettingsFile } from './file/settings-file.ts';
@@ -53,6 +54,17 @@ describe('a change from the app', () => {
     changed.profile.name = events[0]!.profile.name = store.get().profile.name = 'scribbled';
     expect(store.get().profile.name).toBe('Ada');
     expect([existsSync(join(paths.data, 'settings.schema.json')), log.problems()]).toEqual([true, []]);
+  });
+
+  it('gives and takes what was changed of a list, and nothing else of it', async () => {
+    const { store } = await company();
+    const seen = ['/home/ada/old', '/home/ada/closed'];
+    store.update({ security: { readFolders: listChange([], seen) } });
+    store.update({ security: { readFolders: ['/home/ada/old'] } });
+    const wanted = ['/home/ada/closed', '/home/ada/new'];
+    const { security } = store.update({ security: { readFolders: listChange(seen, wanted) } });
+    expect(security?.readFolders).toEqual(['/home/ada/new']);
+    expect(listChange(['a', 'b'], ['b', 'a'])).toBeUndefined();
   });
 
   it('does not come back as an edit, while a real edit arrives through the watcher', async () => {

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { join, relative, sep } from 'node:path';
 import { asObject, asObjects, trimmed } from '../../../common/json.ts';
-import { diskOf } from '../../../machine/files/lost-folder.ts';
+import { diskOf, lossOf } from '../../../machine/files/lost-folder.ts';
 import { readJsonFile } from '../../../machine/files/read-json-file.ts';
 import { writeFileAtomic } from '../../../machine/files/write-file-atomic.ts';
 
@@ -37,6 +37,13 @@ export function notePlaces({ workspace, data, home, isGiven = false }: Omit<Plac
   const isHere = (each: Places) => each.isGiven === isGiven && keys.every((key) => each[key] === here[key]);
   if (former[0] && isHere(former[0]) && former[0].disk === here.disk && !former[0].isTaken) return;
   write([here, ...former.filter((each) => !isHere(each))]);
+}
+
+/** Its disk isn't connected, or it was removed: then work that was kept there is not gone for good. */
+export function isWorkspaceAway({ workspace, data }: Pick<Places, 'workspace' | 'data'>): boolean {
+  const noted = formerPlaces(data).find((each) => each.workspace === workspace);
+  const loss = lossOf({ folder: workspace, disk: noted?.disk ?? diskOf(workspace) });
+  return loss !== undefined && loss !== 'emptied';
 }
 
 /** As the runtime ends: the next start can't tell a workspace that was moved from one in a home folder that begins empty. */

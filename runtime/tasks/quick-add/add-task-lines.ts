@@ -14,7 +14,7 @@ import type { Services } from '../../services.ts';
 import { colleagueChatAccess, readsTime } from '../../visibility/chat-access.ts';
 import { chatTitleOf } from '../../visibility/chat-title-of.ts';
 import { zoneOfWords } from '../zone-of-words.ts';
-import { quickTask } from './quick-task.ts';
+import { hasHelp, quickTask } from './quick-task.ts';
 
 export interface LineRequest extends TimeChoice {
   text: string;
@@ -42,7 +42,7 @@ export async function addTaskLines(
       ? [{ title: quote.body }]
       : lineItems(text, typedAt, zoneOfWords(services, authorId, text, typedAt), {
           ...request,
-          to: to === undefined ? undefined : 'me',
+          to: to === undefined && hasHelp(services, authorId) ? undefined : 'me',
         });
   if (items.length === 0) items.push({ title: '' });
   // Whoever gets the task later reads its room from the start.

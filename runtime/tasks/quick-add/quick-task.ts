@@ -79,15 +79,17 @@ function titleAndNotes(text: string, attachments: Attachment[]): { title: string
   return { title, notes: first.trim() === title ? rest.join('\n').trim() : text };
 }
 
+/** Agents take what that person types, unless it is for somebody. */
+export function hasHelp(services: Services, callerId: string): boolean {
+  return (
+    settingsOf(services, callerId).day.aiHelps &&
+    services.agents.list().some(({ id }) => mayGive(services, callerId, { kind: 'agent', id }))
+  );
+}
+
 function assigneeFields(services: Services, input: QuickInput, title: string, callerId: string): Partial<NewTask> {
   const { at, minutes, origin, to } = input;
-  const { aiHelps } = settingsOf(services, callerId).day;
-  if (
-    aiHelps &&
-    to === undefined &&
-    at === undefined &&
-    services.agents.list().some(({ id }) => mayGive(services, callerId, { kind: 'agent', id }))
-  )
+  if (to === undefined && at === undefined && hasHelp(services, callerId))
     return { assigneeKind: 'team', origin: origin ?? origins.intake };
   return {
     assigneeKind: 'human',
@@ -96,6 +98,6 @@ function assigneeFields(services: Services, input: QuickInput, title: string, ca
     widget: { type: 'confirm', instructions: title },
     at,
     minutes,
-    private: !aiHelps && (to ?? callerId) === callerId,
+    private: !settingsOf(services, callerId).day.aiHelps && (to ?? callerId) === callerId,
   };
 }

@@ -1,4 +1,5 @@
 import { askedWords } from '../../../common/blocks/asked-words.ts';
+import { changedList } from '../../../common/changed-list.ts';
 import { dropUndefined } from '../../../common/columns.ts';
 import { errorText, throwBadRequest } from '../../../common/errors.ts';
 import { isHumanId } from '../../../common/ids.ts';
@@ -11,7 +12,7 @@ import { isDayOnly } from '../../../common/time/day-start.ts';
 import type { Services } from '../../services.ts';
 import { personZone } from '../../storage/person-zone.ts';
 import { defineTool } from '../../tools/define-tool.ts';
-import { changedList, withChanges } from '../../tools/text-changes.ts';
+import { withChanges } from '../../tools/text-changes.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { reversibleEffect } from '../../tools/tool-effect.ts';
 import { refusedAfter } from '../../tools/tool-result.ts';

@@ -1,5 +1,6 @@
+import { addressedAgents } from '../../../common/chats/members.ts';
 import type { Message, ModelHint } from '../../../common/records/message.ts';
-import { addressedAgents, chatModelHintFor, latestPersonLine } from '../../models/chat-model-choice.ts';
+import { chatModelHintFor, latestPersonLine } from '../../models/chat-model-choice.ts';
 import { pickOfLine, withHome } from '../../models/home/nearby-line.ts';
 import { allowStandIn, ownBond } from '../../models/routing/policy/bond.ts';
 import { readSeqOf } from '../../org/agent-texts/unread.ts';

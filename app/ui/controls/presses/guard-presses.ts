@@ -107,9 +107,10 @@ function onClick(event: MouseEvent): void {
 function onEnter(event: KeyboardEvent): void {
   if (event.key !== 'Enter') return;
   if (!event.repeat) entered = event.target;
-  else if (event.target !== entered) event.stopImmediatePropagation();
-  else if (!closestTo(event, 'a, button, input')) return;
-  if (event.repeat) event.preventDefault();
+  else if (event.target !== entered || closestTo(event, 'a, button, input')) {
+    event.preventDefault();
+    event.stopImmediatePropagation();
+  }
 }
 
 function wordsOf(control: Element | null): string {

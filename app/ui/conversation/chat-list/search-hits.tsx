@@ -24,7 +24,7 @@ const agentsAtOnce = 8;
 export function SearchHits({ query, alone }: { query: string; alone: boolean }) {
   const [wish, setWish] = useState({ query, count: agentsAtOnce });
   const count = wish.query === query ? wish.count : agentsAtOnce;
-  const found = chatCandidates(query).filter(({ isAgent }) => isAgent);
+  const found = chatCandidates(query);
   const { items: agents, more } = listPart(found, count);
   const { items: hits = [], waiting, error, showMore } = useMessageSearch(saysEnough(query) ? query : undefined);
   return (

@@ -4,6 +4,8 @@ import type { Sent } from '../../../../common/methods/methods.ts';
 import type { NothingElse } from '../../../../common/nothing-else.ts';
 import { type ChosenForMessage, type Schedule, scheduleText } from '../../../../common/records/schedule.ts';
 import type { ScheduleSpec } from '../../../../common/schedules/schedule-spec.ts';
+import { rpc } from '../../foundation/link/rpc.ts';
+import { errorDetails } from '../../foundation/link/rpc-error.ts';
 
 interface ScheduleEdit {
   body: string;
@@ -29,6 +31,25 @@ export function chosenFor(schedule: Schedule) {
 export function scheduleLevelLabel(schedule: Schedule): string {
   const { level } = chosenFor(schedule);
   return level === 'normal' ? '' : lineLevels[level].label;
+}
+
+/** What somebody else has written meanwhile, by schedule, where the person was told of it: their next save replaces that. */
+const toldOf = new Map<string, string>();
+
+/** `schedule`: as the person began to change it. */
+export async function saveScheduleEdit(schedule: Schedule, edit: ScheduleEdit): Promise<void> {
+  const { id } = schedule;
+  const changes = scheduleEditParams(schedule, edit);
+  if (!changes) return;
+  const over = changes.body && (toldOf.get(id) ?? scheduleText(schedule));
+  try {
+    await rpc.call('schedules.update', { ...changes, over });
+    toldOf.delete(id);
+  } catch (error) {
+    const { text } = errorDetails(error);
+    if (typeof text === 'string') toldOf.set(id, text);
+    throw error;
+  }
 }
 
 /** What `schedules.update` needs to hear of an edit; nothing when it changes nothing. */

@@ -1,9 +1,11 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import type { Schedule } from '../../../../common/records/schedule.ts';
 import { monthDays } from '../../../../common/schedules/repeat-words.ts';
 import type { ScheduleSpec } from '../../../../common/schedules/schedule-spec.ts';
 import { hourMs } from '../../../../common/time/durations.ts';
-import { scheduleEditParams } from './schedule-edit-params.ts';
+import { rpc } from '../../foundation/link/rpc.ts';
+import { RpcError } from '../../foundation/link/rpc-error.ts';
+import { saveScheduleEdit, scheduleEditParams } from './schedule-edit-params.ts';
 import type { ScheduleForm } from './schedule-form.ts';
 import { formFromSchedule, nowScheduleForm, scheduleFromForm, schedulePresets } from './schedule-form.ts';
 import { schedulePhrase } from './schedule-phrase.ts';
@@ -96,4 +98,15 @@ test('an edit sends only what changed', () => {
   const same = { body: 'Hi ', level: 'normal' as const, conversationId: 'c', pasted: undefined };
   expect(scheduleEditParams(schedule, same)).toBeUndefined();
   expect(scheduleEditParams(schedule, { ...same, body: 'Ho' })).toEqual({ id: 's', body: 'Ho' });
+});
+
+test('a text that was changed meanwhile is told, and replaced by the next save', async () => {
+  onTestFinished(() => void vi.restoreAllMocks());
+  const conflict = new RpcError({ code: 'conflict', message: 'Changed', details: { text: 'Hey' } });
+  const call = vi.spyOn(rpc, 'call').mockRejectedValueOnce(conflict).mockResolvedValue({});
+  const schedule = { id: 's', kind: 'message', payload: { body: 'Hi' } } as Schedule;
+  const save = () => saveScheduleEdit(schedule, { body: 'Ho', level: 'normal', pasted: undefined });
+  await expect(save()).rejects.toThrow('Changed');
+  await save();
+  expect(call.mock.calls.map(([, params]) => params)).toMatchObject([{ over: 'Hi' }, { over: 'Hey' }]);
 });

@@ -4,6 +4,13 @@ import { isSending, isSettled, type Line, lineOrder, newestSeq } from './line.ts
 
 export const pageSize = 60;
 
+/** Pages that are short only because the lines before them could not be read. */
+export const brokenOff = new WeakSet<readonly unknown[]>();
+
+export function reachesStart(page: readonly Line[]): boolean {
+  return page.length < pageSize && !brokenOff.has(page);
+}
+
 /** Reads the newest page, or the one before a line's number. */
 type ReadPage = (beforeSeq?: number) => Promise<Line[]>;
 
@@ -100,7 +107,7 @@ export class ChatLines {
     if (lines.find(isSettled)?.seq !== oldest.seq) return 0;
     this.#firstSeq = page[0]?.seq ?? oldest.seq;
     batch(() => {
-      this.complete.value = page.length < pageSize;
+      this.complete.value = reachesStart(page);
       this.lines.value = [...page, ...lines];
     });
     return page.length;
@@ -110,7 +117,7 @@ export class ChatLines {
     const changes = new Map<string, Line | undefined>();
     this.#liveChanges = changes;
     const page = (await this.readPage()).sort(lineOrder);
-    const complete = page.length < pageSize;
+    const complete = reachesStart(page);
     this.#firstSeq = page[0]?.seq;
     this.hasPage = true;
 

@@ -1,5 +1,5 @@
 import { batch, signal } from '@preact/signals';
-import { pageSize } from './chat-lines.ts';
+import { reachesStart } from './chat-lines.ts';
 import type { Line } from './line.ts';
 
 /** Reads the page before a line, or the first one after a line's number. */
@@ -19,7 +19,7 @@ export class FarLines {
     const before = await this.readPage(place);
     const after = await this.readPage({ afterSeq: before.at(-1)?.seq ?? 0 });
     batch(() => {
-      this.complete.value = before.length < pageSize;
+      this.complete.value = reachesStart(before);
       this.lines.value = [...before, ...after];
     });
   }
@@ -30,7 +30,7 @@ export class FarLines {
     if (!first || this.complete.peek()) return 0;
     const page = await this.readPage({ beforeSeq: first.seq });
     batch(() => {
-      this.complete.value = page.length < pageSize;
+      this.complete.value = reachesStart(page);
       this.lines.value = [...page, ...this.lines.peek()];
     });
     return page.length;

@@ -4,6 +4,7 @@ import type { ChatSummary } from '../../../../common/records/conversation.ts';
 import type { Message } from '../../../../common/records/message.ts';
 import { dayMs } from '../../../../common/time/durations.ts';
 import { sampleLine } from '../../../../tests/support/sample-line.ts';
+import { ChatLines } from '../lines/chat-lines.ts';
 import { HistoryPages } from './history-pages.ts';
 
 const now = 100 * dayMs;
@@ -54,9 +55,9 @@ test('from a line far back the pages lead on to those of the phone', async () =>
 
 test('without a link the phone gives what it has, and says that it cannot tell the rest', async () => {
   const { read, asked } = chatOnPhone({ online: false, lines: onPhone.slice(-70) });
-  const newest = await read({});
-  expect(newest).toHaveLength(60);
-  expect(await read({ beforeSeq: newest[0]?.seq })).toHaveLength(10);
+  const lines = new ChatLines((beforeSeq) => read({ beforeSeq }));
+  await lines.loadLatest();
+  expect([lines.lines.value.length, await lines.loadOlder(), lines.complete.value]).toEqual([60, 10, false]);
   await expect(read({ beforeSeq: onPhone.at(-70)?.seq })).rejects.toThrow('lost');
   expect(asked).toEqual([]);
 });

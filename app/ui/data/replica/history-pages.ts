@@ -2,7 +2,7 @@ import { phoneWindowMs } from '../../../../common/devices/phone-copy.ts';
 import type { ParamsOf } from '../../../../common/methods/methods.ts';
 import type { Message } from '../../../../common/records/message.ts';
 import { linkLost } from '../../foundation/link/rpc-error.ts';
-import { pageSize } from '../lines/chat-lines.ts';
+import { brokenOff, pageSize } from '../lines/chat-lines.ts';
 import { lineOrder } from '../lines/line.ts';
 import type { LocalChatStore } from './local-chat-store.ts';
 import { replicaSeq } from './records.ts';
@@ -47,10 +47,15 @@ export class HistoryPages {
     const first = earlier.at(-limit)?.seq ?? -Infinity;
     const page = earlier.filter(({ seq }) => seq >= first);
     if (page.length >= limit || this.#holdsAll(conversationId)) return page;
-    if (!this.isOnline()) return page.length > 0 || bound === Infinity ? page : Promise.reject(linkLost());
+    const withoutRest = () => {
+      brokenOff.add(page);
+      return page;
+    };
+    if (!this.isOnline()) return page.length > 0 || bound === Infinity ? withoutRest() : Promise.reject(linkLost());
     const oldest = page[0]?.id ?? this.lineAt(conversationId, bound);
     const asking = ask(oldest ? { before: oldest, limit: limit - page.length } : {});
-    const older = await asking.catch((error) => (page.length > 0 ? [] : Promise.reject(error)));
+    const older = await asking.catch((error) => (page.length > 0 ? undefined : Promise.reject(error)));
+    if (!older) return withoutRest();
     return [...older.filter((line) => line.seq < bound && !page.some(({ id }) => id === line.id)), ...page].sort(
       lineOrder,
     );

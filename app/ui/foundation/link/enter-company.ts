@@ -1,5 +1,5 @@
 import { attempt } from '../../../../common/attempt.ts';
-import { wipeKv } from '../storage/idb-kv.ts';
+import { kvHolds, wipeKv } from '../storage/idb-kv.ts';
 import type { LocalKey } from '../storage/local-store.ts';
 import { localKeys, writeLocal } from '../storage/local-store.ts';
 import { claimStorage, followedKey, leaveStorage, typedCopies } from '../storage/storage-owner.ts';
@@ -36,14 +36,18 @@ export async function enterCompany(company: string): Promise<boolean> {
 /** The person was removed: the next one at this browser may join the same company, and finds nothing of theirs. */
 export function forgetPerson(): Promise<void> {
   leaveStorage();
-  return emptyStorage();
+  return emptyStorage().catch(() => {});
 }
 
-/** Of all that it holds of a company, unsent texts included. */
+/** Of all that it holds of a company, unsent texts included. Fails while some are left: they would go out in the next one. */
 async function emptyStorage(): Promise<void> {
   for (const key of companyKeys.flatMap(localKeys)) writeLocal(key, undefined);
   attempt(() => sessionStorage.clear());
-  await wipeKv().catch(() => {});
+  await wipeKv().catch(async (error) => {
+    // What cannot be read is not sent either.
+    const [isLeft] = await kvHolds('').catch(() => []);
+    if (isLeft) throw error;
+  });
 }
 
 /**

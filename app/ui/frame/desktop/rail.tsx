@@ -64,7 +64,7 @@ function RailItem({ id }: { id: DestinationKey }) {
       icon={icon}
       iconSize={18}
       label={label}
-      aria-label={count > 0 ? `${label}, ${Math.min(count, 99)}` : label}
+      aria-label={count > 0 ? `${label}, ${count}` : label}
       pressed={isCurrent(id)}
       aria-current={isCurrent(id) ? 'page' : undefined}
       data-nav={id}

@@ -1,17 +1,27 @@
+import { useState } from 'preact/hooks';
 import { cutText } from '../../../../common/text/cut-text.ts';
+import { Button } from '../../controls/button.tsx';
 
-export function dataText(value: unknown, length = 2000): string {
+const shownAtFirst = 2000;
+
+export function dataText(value: unknown, length = Infinity): string {
   if (value === undefined || value === null) return '';
   return cutText(typeof value === 'string' ? value : JSON.stringify(value, null, 2), length);
 }
 
 export function DataBlock({ label, value }: { label: string; value: unknown }) {
+  const [all, setAll] = useState(false);
   const text = dataText(value);
   if (!text) return null;
   return (
     <div>
       <small>{label}</small>
-      <pre>{text}</pre>
+      <pre>{all ? text : cutText(text, shownAtFirst)}</pre>
+      {text.length > shownAtFirst && !all && (
+        <Button variant="ghost" onClick={() => setAll(true)}>
+          Show all
+        </Button>
+      )}
     </div>
   );
 }

@@ -1,6 +1,7 @@
-import { expect, test } from 'vitest';
-import { blankField, fieldKey } from './form-state.ts';
-import { formProblem } from './save-form.ts';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { rpc } from '../../foundation/link/rpc.ts';
+import { blankField, fieldKey, startingForm } from './form-state.ts';
+import { formProblem, saveForm } from './save-form.ts';
 
 const field = (length: number) => ({ ...blankField(), field: 'password', value: 'x'.repeat(length) });
 
@@ -22,4 +23,12 @@ test('a field may have its name in any language that its key can hold', () => {
   ]);
   const fields = [{ ...field(1), field: 'ключ' }];
   expect(formProblem({ name: 'Key', purpose: '', kind: 'login', fields }, {})).toMatch(/in letters from a to z$/);
+});
+
+test('of a stored secret goes out only what the person changed', async () => {
+  onTestFinished(() => void vi.restoreAllMocks());
+  const call = vi.spyOn(rpc, 'call').mockResolvedValue({});
+  const secret = { id: 'pin', label: 'PIN', kind: 'password' as const, route: 'logins', createdAt: 0 };
+  await saveForm({ ...startingForm({ secret }), kind: 'password', value: '1234' }, { secret });
+  expect(call.mock.lastCall).toEqual(['secrets.save', { id: 'pin', value: '1234' }]);
 });

@@ -27,8 +27,8 @@ function tooLong(what: string, most: number): string {
 
 export function saveForm(form: SecretFormState, target: FormTarget): Promise<unknown> {
   if ('fields' in form) return rpc.call('secrets.saveGroup', secretGroupParams(form, target));
-  const { label = form.name.trim(), ...shared } = sharedParams(form, target);
-  return rpc.call('secrets.save', { ...shared, label, kind: form.kind, value: form.value || undefined });
+  const kind = form.kind === target.secret?.kind ? undefined : form.kind;
+  return rpc.call('secrets.save', { ...sharedParams(form, target), kind, value: form.value || undefined });
 }
 
 function secretGroupParams(form: GroupForm, target: FormTarget): Sent<'secrets.saveGroup'> {

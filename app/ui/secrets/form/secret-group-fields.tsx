@@ -3,7 +3,6 @@ import { Button } from '../../controls/button.tsx';
 import { Field } from '../../controls/fields/field.tsx';
 import { TextInput } from '../../controls/fields/text-field.tsx';
 import { Select } from '../../controls/select/select.tsx';
-import { pcText } from '../../foundation/pc-text.ts';
 import { SecretInput } from '../secret-input.tsx';
 import { fieldKindOptions, fieldLabel } from '../secret-labels.ts';
 import type { GroupField, GroupForm } from './form-state.ts';
@@ -109,5 +108,5 @@ function valuePlaceholder({ id, unreadable, removed }: GroupField): string | und
 function fieldHint({ field, kind }: GroupField): string | undefined {
   if (kind === 'totp')
     return 'Optional. The otpauth:// link or the key shown under "enter key manually". Agents then fill the current code.';
-  return field === 'cvc' ? pcText('Stays encrypted on this PC; agents only get a handle') : undefined;
+  return field === 'cvc' ? 'Stays encrypted; agents only get a handle' : undefined;
 }

@@ -75,6 +75,7 @@ test('what a stolen PC has made up goes with one tick, and what was ever linked 
   const removal = { through: 'Laptop', title: 'Remove?', body: '', confirmLabel: 'Remove' };
   const remove = vi.fn(async () => false);
   const asked = askRemoval(removal, [laptop], [laptop, phone, ...made], remove);
+  expect(askRequest.value?.body).toBe('What a PC already has of the company can still be read on it.');
   const [first, ...others] = askRequest.value?.checks?.map(({ value }) => value) ?? [];
   expect(others).toEqual(['phone']);
   answerAsk({ text: '', checked: [first ?? ''], isRead: true });

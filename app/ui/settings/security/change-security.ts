@@ -4,13 +4,13 @@ import { shownPcName } from '../../../../common/records/system-info.ts';
 import type { SecurityMode, SecuritySettings } from '../../../../common/security/security-settings.ts';
 import { switchMode } from '../../../../common/security/switch-mode.ts';
 import { securitySettings } from '../../../../common/settings/section-readers.ts';
-import { runOrNotify } from '../../controls/notices/toasts.ts';
 import { chatList } from '../../data/chats/chat-store.ts';
 import { ownManager } from '../../data/company-pcs.ts';
 import { systemInfo } from '../../data/load/store-state.ts';
 import { settingsValue, updateSettings } from '../../data/settings.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { canCall } from '../../foundation/link/session.ts';
+import { saveSettings } from '../save-settings.ts';
 
 const modeTexts: Record<SecurityMode, [name: string, now: string]> = {
   trust: ['Trust AI mode', 'what that means for the team'],
@@ -33,7 +33,7 @@ export function currentSecurity(): SecuritySettings {
 
 /** Only the keys that change: with the whole section, two devices would undo each other. */
 export function changeSecurity(security: Partial<SecuritySettings>): Promise<void> {
-  return runOrNotify(() => updateSettings({ security }), 'Could not change the security setting');
+  return saveSettings({ security }, 'Could not change the security setting');
 }
 
 export async function changeMode(mode: SecurityMode): Promise<void> {

@@ -1,7 +1,6 @@
 import { useEffect } from 'preact/hooks';
 import type { SecurityMode } from '../../../../common/security/security-settings.ts';
 import type { SecurityTopic, SecurityTopicEntry } from '../../../../common/security/security-topics.ts';
-import { mergeEdits } from '../../../../common/text/merge-edits.ts';
 import { useLatest } from '../../controls/hooks/use-latest.ts';
 import { useLoad } from '../../controls/hooks/use-load.ts';
 import { together } from '../../controls/listen.ts';
@@ -24,15 +23,8 @@ export function useTopicTexts(mode: SecurityMode): TopicTexts {
     [],
   );
 
-  async function besideOthers(topic: SecurityTopic, text: string, over: string): Promise<string> {
-    const entries = await rpc.call('security.topics', { mode });
-    const stored = entries.find((entry) => entry.topic === topic)?.text ?? over;
-    return stored === over ? text : mergeEdits(over, text, stored);
-  }
-
   async function save(topic: SecurityTopic, text: string | null, over?: string): Promise<true> {
-    const both = text === null || over === undefined ? text : await besideOthers(topic, text, over);
-    const saved = await rpc.call('security.saveTopic', { mode, topic, text: both });
+    const saved = await rpc.call('security.saveTopic', { mode, topic, text, over });
     const { data, setData } = latest.current;
     if (data?.mode === mode)
       setData({ mode, entries: data.entries.map((entry) => (entry.topic === topic ? saved : entry)) });

@@ -4,7 +4,7 @@ import type { JsonObject } from '../../../../common/json.ts';
 import type { Sent } from '../../../../common/methods/methods.ts';
 import { isMailSource } from '../../../../common/origin.ts';
 import type { Task, TaskView } from '../../../../common/records/task.ts';
-import type { ChecklistItem } from '../../../../common/records/task-ledger.ts';
+import type { ChecklistItem, TaskChange } from '../../../../common/records/task-ledger.ts';
 import { isOpenTask, teamWord } from '../../../../common/tasks/task-state.ts';
 import { countOf, firstChars } from '../../../../common/text/cut-text.ts';
 import { maxTaskTitle } from '../../../../common/written-limits.ts';
@@ -87,9 +87,10 @@ export function sendToTeam(task: Task) {
   return giveTask(task, teamWord, 'Given on – Tamsel picks its owner');
 }
 
-/** The last change of the task as it is given, and none that somebody has made since. */
-export function undoTask({ id, ledger }: Task) {
-  const changeId = ledger.changes?.findLast(({ undone }) => undone === undefined)?.id;
+/** The last change of the task as it is given, and none that somebody has made since. With `by`, the last of theirs. */
+export function undoTask({ id, ledger }: Task, by?: string) {
+  const isMeant = (change: TaskChange) => change.undone === undefined && change.by === (by ?? change.by);
+  const changeId = ledger.changes?.findLast(isMeant)?.id;
   return takeTask(rpc.call('tasks.undo', { id, changeId }), 'Nothing to undo', 'Undone');
 }
 
@@ -122,7 +123,9 @@ export async function closeTask(task: Task, status: 'done' | 'dropped'): Promise
 }
 
 export async function deleteTask({ id, kind, title }: Task): Promise<void> {
-  const body = `“${title}” ${kind === 'quest' ? 'and its parts are' : 'is'} removed.`;
+  const gone =
+    kind === 'quest' ? 'and its parts are removed, with all their messages' : 'is removed, with its messages';
+  const body = `“${title}” ${gone}.`;
   if (!(await confirmDialog({ title: 'Delete this task?', body, confirmLabel: 'Delete', danger: true }))) return;
   await takeAway(id, () => rpc.call('tasks.delete', { id }), 'Could not delete');
 }

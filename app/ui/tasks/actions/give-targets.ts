@@ -5,7 +5,7 @@ import { holderOf, isOpenTask, teamWord } from '../../../../common/tasks/task-st
 import { sectionOf } from '../../controls/menus/menu-sections.ts';
 import { mayCall, offer, type RecordMenu } from '../../data/may-change.ts';
 import { activeAgentList, peopleList } from '../../data/organisation.ts';
-import { seesAsColleague } from '../../data/owned.ts';
+import { givesToAgents, seesAsColleague } from '../../data/owned.ts';
 import { giveTask } from './change-task.ts';
 import { mayChange } from './todo-rules.ts';
 
@@ -26,7 +26,7 @@ export function assignTargets(task: Task): { agents: Target[]; people: Target[] 
   );
   return {
     agents: activeAgentList.value
-      .filter((agent) => agent.ofCompany === ofCompany)
+      .filter((agent) => agent.ofCompany === ofCompany && givesToAgents())
       .map(({ id, name, role }) => ({ id, name, hint: role }))
       .sort(byName),
     people: colleagues.map(({ id, name, title }) => ({ id, name, hint: title })).sort(byName),
@@ -45,7 +45,11 @@ export function giveTargets(task: Task): RecordMenu {
   if (!mayChange(task, 'tasks.give')) return task.assigneeKind === 'team' ? [section(task, 'Give to…', [me])] : [];
   const { agents, people } = assignTargets(task);
   return [
-    section(task, 'Give to…', [me, { id: teamWord, name: 'Team – Tamsel picks' }, ...agents]),
+    section(task, 'Give to…', [
+      me,
+      ...(agents.length > 0 ? [{ id: teamWord, name: 'Team – Tamsel picks' }] : []),
+      ...agents,
+    ]),
     section(task, 'People', people),
   ];
 }

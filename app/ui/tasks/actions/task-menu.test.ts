@@ -55,6 +55,19 @@ test('an undo says what it takes back, and whose it was', () => {
   expect(undo.find(({ label }) => label === 'Undo last change')?.description).toMatch(/^Time, length · Ben · /);
 });
 
+test('a colleague takes back the change that the menu names, though somebody else has made one since', async () => {
+  onTestFinished(() => void vi.restoreAllMocks());
+  session.value = { ...session.value, kind: 'person' } as SessionInfo;
+  const undo = vi.spyOn(rpc, 'call').mockRejectedValue(new Error('far'));
+  const change = (by: string, after: object) => ({ id: by, by, at: Date.now(), kind: 'update', before: {}, after });
+  const changes = [change(humanId, { title: 'Pack' }), change('ben', { minutes: 30 })] as TaskChange[];
+  const items = taskMenu({ ...todo, minutes: 30, ledger: { changes } }).flatMap((section) => section.items);
+  const item = items.find(({ label }) => label === 'Undo last change');
+  expect(item?.description).toMatch(/^Name · /);
+  await item?.onSelect();
+  expect(undo).toHaveBeenCalledWith('tasks.undo', { id: todo.id, changeId: humanId });
+});
+
 test('who sends a to-do to the team reads which one went, and that its owner is still to be found', async () => {
   const given = { ...todo, assigneeKind: 'team' };
   onTestFinished(() => {
@@ -63,7 +76,10 @@ test('who sends a to-do to the team reads which one went, and that its owner is 
     toastList.value = [];
   });
   vi.spyOn(rpc, 'call').mockResolvedValue(given);
-  const items = taskMenu(todo).flatMap((section) => section.items);
+  const offered = () => taskMenu(todo).flatMap((section) => section.items);
+  expect(offered().map(({ label }) => label)).not.toContain('Send to team');
+  agentList.value = [{ id: 'ben', name: 'Ben' }] as Agent[];
+  const items = offered();
   await items.find(({ label }) => label === 'Send to team')?.onSelect();
   expect(toastList.value.at(-1)).toMatchObject({ title: 'Given on – Tamsel picks its owner', body: 'Pack' });
 });

@@ -35,7 +35,7 @@ import {
   undoTask,
   updateTask,
 } from './change-task.ts';
-import { givePeople, giveTargets } from './give-targets.ts';
+import { assignTargets, givePeople, giveTargets } from './give-targets.ts';
 import {
   decliningId,
   hasDoneAction,
@@ -92,7 +92,10 @@ function todoMenu(task: Task): RecordMenu {
     ...(can.sendToTeam ? [givePeople(task)] : []),
     sectionOf([
       can.decline && offer(task, 'todos.decline', { label: "Can't do…", onSelect: decline }),
-      can.sendToTeam && offer(task, 'tasks.give', { label: 'Send to team', onSelect: () => sendToTeam(task) }),
+      // Without anybody to take it, it would come back at once.
+      can.sendToTeam &&
+        assignTargets(task).agents.length > 0 &&
+        offer(task, 'tasks.give', { label: 'Send to team', onSelect: () => sendToTeam(task) }),
       can.mark &&
         !seesAsColleague(task) &&
         offer(task, 'tasks.update private', {
@@ -201,7 +204,7 @@ function undoItem(task: Task): RecordItem | false {
       description: isRequest(task)
         ? 'Agents ask again, unless another yes allows it. What was done by it stays.'
         : change && changeText(change),
-      onSelect: () => undoTask(task),
+      onSelect: () => undoTask(task, by),
     })
   );
 }

@@ -2,7 +2,6 @@ import { useMemo } from 'preact/hooks';
 import type { CalendarEntry, TimeSpan } from '../../../../common/records/calendar-entry.ts';
 import { isOpenTask } from '../../../../common/tasks/task-state.ts';
 import { presentTexts } from '../../../../common/text/present-texts.ts';
-import { clockTime } from '../../../../common/time/format-time.ts';
 import { addDays } from '../../../../common/time/local-time.ts';
 import { Button } from '../../controls/button.tsx';
 import { classes } from '../../controls/classes.ts';
@@ -41,7 +40,7 @@ export function NextUp() {
       {lines.map(({ task, entry, startAt, endAt }) => {
         const title = task?.title ?? (entry?.title || untitled);
         const begun = startAt <= now;
-        const when = begun ? `now · until ${clockTime(endAt, zone)}` : timePhrase(startAt, now, zone);
+        const when = begun ? `now · until ${timePhrase(endAt, now, zone)}` : timePhrase(startAt, now, zone);
         const time = <time class={classes(begun && 'toned tone-info')}>{when}</time>;
         return (
           <ListRow

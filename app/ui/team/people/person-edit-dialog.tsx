@@ -1,4 +1,5 @@
 import { useId, useState } from 'preact/hooks';
+import { compareVersions } from '../../../../common/compare-versions.ts';
 import { humanId } from '../../../../common/ids.ts';
 import { memberScopes, type Person } from '../../../../common/records/person.ts';
 import { Button } from '../../controls/button.tsx';
@@ -6,6 +7,7 @@ import { useBusyAction } from '../../controls/hooks/use-busy-action.ts';
 import { Dialog } from '../../controls/layers/dialog.tsx';
 import { DialogActions } from '../../controls/layers/dialog-actions.tsx';
 import { changedFields } from '../../data/changed-fields.ts';
+import { systemInfo } from '../../data/load/store-state.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { putPerson } from './change-person.ts';
 import { eachText, formOf, PersonForm } from './person-form.tsx';
@@ -31,11 +33,15 @@ export function PersonEditDialog({ person, onClose }: { person: Person; onClose(
       name: form.name.trim(),
     });
     const permissions = form.role === 'ceo' ? {} : changedFields(openedScopes, scopes);
+    // An older PC would take away what is left out.
+    const takesOne = compareVersions(systemInfo.peek()?.version ?? '', '0.3.61') >= 0;
     const params = {
       id,
       ...changes,
       ...(changes.managerId === '' && { managerId: null }),
-      ...(Object.keys(permissions).length > 0 && { scopes: { ...memberScopes(person), ...permissions } }),
+      ...(Object.keys(permissions).length > 0 && {
+        scopes: takesOne ? permissions : { ...memberScopes(person), ...permissions },
+      }),
     };
     if (await run(() => rpc.call('people.save', params).then(putPerson), 'Could not save')) onClose();
   }

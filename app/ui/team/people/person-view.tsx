@@ -5,7 +5,7 @@ import { hasJoined, type Person } from '../../../../common/records/person.ts';
 import { personTexts } from '../../../../common/records/person-columns.ts';
 import { capitalized } from '../../../../common/text/cut-text.ts';
 import { presentTexts } from '../../../../common/text/present-texts.ts';
-import { clockTime } from '../../../../common/time/format-time.ts';
+import { clockTime, dayAndTime } from '../../../../common/time/format-time.ts';
 import { localDate } from '../../../../common/time/local-time.ts';
 import { AgentAvatar } from '../../controls/avatars/agent-avatar.tsx';
 import { Button } from '../../controls/button.tsx';
@@ -144,6 +144,8 @@ function PersonCalendar({ personId }: { personId: string }) {
 
 /** "Tomorrow · 09:00–10:00" */
 function whenText({ startAt, endAt, allDay }: SharedEntry, zone: string): string {
-  const time = allDay ? 'All day' : `${clockTime(startAt, zone)}–${clockTime(endAt, zone)}`;
+  const endsThen = localDate(startAt, zone) === localDate(endAt, zone);
+  const end = endsThen ? clockTime(endAt, zone) : dayAndTime(endAt, zone, startAt);
+  const time = allDay ? 'All day' : `${clockTime(startAt, zone)}–${end}`;
   return `${capitalized(relativeDay(startAt, Date.now(), zone))} · ${time}`;
 }

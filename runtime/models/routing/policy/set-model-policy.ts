@@ -4,6 +4,7 @@ import { OstrelError, throwBadRequest } from '../../../../common/errors.ts';
 import { humanId } from '../../../../common/ids.ts';
 import { isPlainObject } from '../../../../common/json.ts';
 import type { ModelPolicy } from '../../../../common/models/model-policy.ts';
+import { withEntriesOf } from '../../../org/chats/entries-of-agent.ts';
 import type { Services } from '../../../services.ts';
 import { defaultPolicyPlace } from './effective-policy.ts';
 import { validatePolicy } from './validate-policy.ts';
@@ -55,17 +56,9 @@ function setInChat(
     givenAgentId ?? (second ? undefined : only) ?? throwBadRequest('Choose which agent this model choice is for.');
   requireAgent(services, agentId);
 
-  const withChoice = (choices: Record<string, string> = {}, choice?: string) => {
-    const { [agentId]: _, ...others } = choices;
-    return choice ? { ...others, [agentId]: choice } : others;
-  };
-  const { models, efforts, modelHints } = chat.settings;
-  const settings = {
-    models: withChoice(models, policy.pin),
-    efforts: withChoice(efforts, policy.effort),
-    modelHints: withChoice(modelHints),
-  };
-  chats.update(chatId, { settings }, humanId);
+  const { pin, effort } = policy;
+  const given = { models: pin ? { [agentId]: pin } : {}, efforts: effort ? { [agentId]: effort } : {}, modelHints: {} };
+  chats.update(chatId, { settings: withEntriesOf(agentId, chat.settings, given) }, humanId);
 }
 
 function requireAgent({ agents }: Pick<Services, 'agents'>, agentId: string): void {

@@ -41,9 +41,10 @@ export function validatePolicy(value: unknown): ModelPolicy {
  * the agent's words would leave the person's network.
  */
 export function storedPolicy(value: unknown): ModelPolicy {
-  const { floorTier, ceilingTier, ...others } = asObject(value);
-  const parts = [{ floorTier, ceilingTier }, ...Object.entries(others).map(([name, part]) => ({ [name]: part }))];
-  return Object.assign({}, ...parts.map((part) => attempt(() => validatePolicy(part))));
+  const parts = Object.entries(asObject(value)).map(([name, part]) => attempt(() => validatePolicy({ [name]: part })));
+  const { floorTier, ...policy }: ModelPolicy = Object.assign({}, ...parts);
+  // A floor above the ceiling gives way: it would cost more than the person allowed.
+  return attempt(() => validatePolicy({ ...policy, floorTier })) ?? policy;
 }
 
 function readChoice<Choice>(value: unknown, choices: readonly Choice[], refusal: string): Choice | undefined {

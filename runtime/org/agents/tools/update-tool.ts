@@ -1,4 +1,5 @@
 import { attempt } from '../../../../common/attempt.ts';
+import { changedList } from '../../../../common/changed-list.ts';
 import { dropUndefined, type EachField } from '../../../../common/columns.ts';
 import { errorText, OstrelError, throwBadRequest, throwNotFound } from '../../../../common/errors.ts';
 import type { ReadOf } from '../../../../common/fields/fields.ts';
@@ -16,7 +17,7 @@ import { withWhoseWords } from '../../../memory/words/whose-text.ts';
 import { voiceTraits } from '../../../models/voices/voice-offers.ts';
 import { displayNameOf } from '../../../tools/chat-context.ts';
 import { defineTool } from '../../../tools/define-tool.ts';
-import { changedList, textChanges, withChanges } from '../../../tools/text-changes.ts';
+import { textChanges, withChanges } from '../../../tools/text-changes.ts';
 import type { ToolContext } from '../../../tools/tool-context.ts';
 import { reversibleEffect, type ToolEffect } from '../../../tools/tool-effect.ts';
 import { filledText } from '../../../tools/tool-fields.ts';

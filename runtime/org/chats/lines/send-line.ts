@@ -1,11 +1,11 @@
 import { isProgram } from '../../../../common/calls/call-participants.ts';
 import { isDirectChat } from '../../../../common/chats/direct-pair.ts';
-import { hasMember } from '../../../../common/chats/members.ts';
+import { addressedAgents, hasMember } from '../../../../common/chats/members.ts';
 import { OstrelError } from '../../../../common/errors.ts';
 import { humanId } from '../../../../common/ids.ts';
 import type { Conversation, Member } from '../../../../common/records/conversation.ts';
 import { isSentAlone, type Message } from '../../../../common/records/message.ts';
-import { addressedAgents, chatModelHintFor, type ModelChoice } from '../../../models/chat-model-choice.ts';
+import { chatModelHintFor, type ModelChoice } from '../../../models/chat-model-choice.ts';
 import { isForHomeAlone, withHome } from '../../../models/home/nearby-line.ts';
 import type { Services } from '../../../services.ts';
 import { refuseFlood } from '../../../visibility/bring-limit.ts';

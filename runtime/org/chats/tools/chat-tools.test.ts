@@ -162,7 +162,7 @@ test('a pair has one default chat, and a colleague is reached only from their sp
   );
   services.agents.archive(ida);
   expect((await call('chat.create', { title: 'Fair', members: ['Ben', ida] })).text).toBe(
-    'Nothing was created. Ida is archived and would read nothing there.',
+    'Nothing was created. Ida is archived and would read nothing there. Leave it out, or restore it first.',
   );
 });
 

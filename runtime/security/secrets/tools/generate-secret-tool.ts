@@ -41,11 +41,11 @@ export const generateSecretTool = defineTool({
   async run({ source, name, description: given, group: groupId, ...rest }, { services: { secrets }, agent }) {
     const label = name?.trim() || cutText(`${agent.name} · ${siteName(source) ?? 'password'}`, maxLabelChars);
     const password = await secrets.generate({ ...rest, label, site: source, groupId, agentId: agent.id });
-    const { id, kind, group, source: savedFrom } = password;
+    const { id, group, source: savedFrom } = password;
     const description = groupId ? undefined : given?.trim();
     const handle = secretHandle(id);
     if (!group) {
-      if (description) await secrets.save({ id, kind, label: password.label, description });
+      if (description) await secrets.save({ id, description });
       const note = 'Stored in the catalog. I fill it with the handle instead of typing it out.';
       return dropUndefined({ ok: true, handle, label: password.label, savedFrom, note });
     }

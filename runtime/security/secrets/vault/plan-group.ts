@@ -1,4 +1,4 @@
-import { throwBadRequest } from '../../../../common/errors.ts';
+import { throwBadRequest, throwNotFound } from '../../../../common/errors.ts';
 import { newId } from '../../../../common/ids.ts';
 import { type GroupKind, groupKinds } from '../../../../common/records/secret.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
@@ -26,7 +26,7 @@ export interface SaveGroupRequest {
   tags?: readonly string[];
   source?: string;
   fields?: readonly FieldRequest[];
-  /** Ids of the fields to delete. */
+  /** Ids of the fields to delete. Without a kind, a list of them means a stored group, even when it is empty. */
   remove?: readonly string[];
 }
 
@@ -40,6 +40,7 @@ interface GroupPlan {
 /** Checks the whole request and writes nothing. */
 export function planGroup(vault: SecretVault, request: SaveGroupRequest, createdBy?: string): GroupPlan {
   const stored = vault.store.group(request.id);
+  if (!stored && !request.kind && request.remove) throwNotFound('Group', { id: request.id });
   const kind = groupKind(request, stored);
   const label = (request.label ?? stored?.label ?? '').trim();
   if (!label || label.length > maxLabelChars) throwBadRequest('A group needs a name of at most 120 characters.');

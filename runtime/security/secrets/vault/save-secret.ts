@@ -20,10 +20,10 @@ import { withoutValues } from './without-values.ts';
 
 /** What is left out stays as it is stored. */
 export interface SaveSecretRequest {
-  /** An id that no secret has makes a new one under it. */
+  /** An id that no secret has makes a new one under it, with a label and a kind; without them, a stored one is meant. */
   id?: string;
-  label: string;
-  kind: SecretKind | (string & {});
+  label?: string;
+  kind?: SecretKind | (string & {});
   value?: string;
   hint?: string;
   route?: string;
@@ -40,13 +40,14 @@ export interface SaveSecretRequest {
 export async function saveSecret(vault: SecretVault, request: SaveSecretRequest): Promise<SecretInfo> {
   const { kind, existing } = checkRequest(vault, request);
   const groupId = existing?.groupId ?? request.groupId;
-  if (groupId) return saveField(vault, request, groupId, existing);
+  if (groupId) return saveField(vault, { ...request, kind }, groupId, existing);
 
   const value = request.value ? prepareValue(kind, request.value) : undefined;
   const cipher = value && (await sealValue(vault, existing, value.stored));
   // Planned after the wait: meanwhile another save may have taken the id or changed the row.
   const current = checkRequest(vault, request);
-  if (current.existing?.groupId) return saveField(vault, request, current.existing.groupId, current.existing);
+  if (current.existing?.groupId)
+    return saveField(vault, { ...request, kind }, current.existing.groupId, current.existing);
   const row = planRow(vault, request, current, value);
   if (current.existing && !value) guardChange(vault, current.existing, row);
   vault.store.putSecret({ ...row, cipher: cipher ?? row.cipher });
@@ -56,12 +57,14 @@ export async function saveSecret(vault: SecretVault, request: SaveSecretRequest)
 }
 
 function checkRequest(vault: SecretVault, request: SaveSecretRequest) {
-  const label = request.label.trim() || throwBadRequest('A secret needs a label.');
+  const existing = vault.store.secret(request.id);
+  const { id, label: wanted = existing?.label, kind: kindName = existing?.kind } = request;
+  if (id && !existing && !(wanted && kindName)) throwNotFound('Secret', { id });
+  const label = wanted?.trim() || throwBadRequest('A secret needs a label.');
   if (label.length > maxLabelChars) throwBadRequest('A secret name may have at most 120 characters.');
   const kind =
-    secretKinds.find((known) => known === request.kind) ??
-    throwBadRequest(`Unknown secret kind: ${cutText(String(request.kind), 20)}.`);
-  const existing = vault.store.secret(request.id);
+    secretKinds.find((known) => known === kindName) ??
+    throwBadRequest(`Unknown secret kind: ${cutText(String(kindName ?? 'none'), 20)}.`);
   const description = (request.description ?? existing?.description ?? '').trim();
   if (vault.redact(description).length > maxDescriptionChars) {
     throwBadRequest('A secret description may have at most 4000 characters.');
@@ -112,7 +115,7 @@ function planRow(
 /** Route, tags and source go to the group; a field has no label or description of its own. */
 async function saveField(
   vault: SecretVault,
-  { id, kind, value, route, tags, source, ...request }: SaveSecretRequest,
+  { id, kind, value, route, tags, source, ...request }: SaveSecretRequest & { kind: SecretKind },
   groupId: string,
   existing: SecretRow | undefined,
 ): Promise<SecretInfo> {

@@ -17,9 +17,10 @@ export interface OldChat {
 }
 
 export type OldTask = ReturnType<OldDatabase['openTasks']>[number];
-export type OldSecretFacts = Pick<SaveSecretRequest, 'label' | 'kind' | 'description' | 'source' | 'route' | 'tags'> & {
-  id: string;
-};
+export type OldSecretFacts = Required<Pick<SaveSecretRequest, 'label' | 'kind'>> &
+  Pick<SaveSecretRequest, 'description' | 'source' | 'route' | 'tags'> & {
+    id: string;
+  };
 export type OldSecret = OldSecretFacts & { cipher?: Uint8Array; groupId?: string; field?: string };
 
 const copyPrefix = 'old-data-';

@@ -4,6 +4,7 @@ import type { SplitPart } from '../../../../common/records/split.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
 import { guardedAsync } from '../../../../machine/log/log.ts';
 import type { Services } from '../../../services.ts';
+import { isWorkspaceAway } from '../../../storage/workspace/former-places.ts';
 import { gitFor } from '../runner/git-for.ts';
 import type { GitRunner } from '../runner/git-runner.ts';
 import { agentIdentity } from './agent-identity.ts';
@@ -50,8 +51,7 @@ export async function finishWorktree(services: Services, part: SplitPart): Promi
  */
 export async function closeWorktree(services: Services, known: WorktreeRecord, saving?: Saving): Promise<Closed> {
   // With its disk, the work comes back.
-  if (!existsSync(services.paths.workspace))
-    throwUnavailable("the agents' folder is not there. Is its disk connected?");
+  if (isWorkspaceAway(services.paths)) throwUnavailable("the agents' folder is not there. Is its disk connected?");
   const git = gitFor(services);
   return git.serial(known.repo, async () => {
     const record = worktreeRecord(services, known.taskId) ?? known;

@@ -5,7 +5,7 @@ import type { Chat } from '../../../data/chats/chat-store.ts';
 import { draftOf, flushDraft, updateDraft } from '../../../data/drafts/drafts.ts';
 import { isStored } from '../../../data/files/held-recording.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
-import { showTaskAdded } from '../../../tasks/task-added-toast.ts';
+import { showTasksAdded } from '../../../tasks/task-added-toast.ts';
 
 /** The chats whose text is becoming a task right now. */
 const adding = new Set<string>();
@@ -39,9 +39,8 @@ export async function taskFromComposer(
       pasted: holdsOthersWords(text, pasted) || undefined,
       to,
     });
-    const [task] = tasks;
-    if (!task) throw new Error('Nothing in this text could be made a task.');
-    showTaskAdded(task, quest ? 'Part' : 'Task');
+    if (tasks.length === 0) throw new Error('Nothing in this text could be made a task.');
+    showTasksAdded(tasks, quest ? 'Part' : 'Task');
     if (draftOf(chat.id).text === typed) {
       const left = draftOf(chat.id).attachments.filter((one) => !files.includes(one));
       updateDraft(chat.id, { text: failed.join('\n'), attachments: left, replyTo: undefined });

@@ -17,6 +17,7 @@ import { type MenuSection, sectionOf } from '../../../controls/menus/menu-sectio
 import { MoreButton } from '../../../controls/more-button.tsx';
 import { Spinner } from '../../../controls/spinner.tsx';
 import { shortTime } from '../../../controls/time-texts.ts';
+import { endOfChat } from '../../../data/chats/chat-ended.ts';
 import type { Chat } from '../../../data/chats/chat-store.ts';
 import { scheduleList } from '../../../data/lists.ts';
 import { mayCall } from '../../../data/may-change.ts';
@@ -29,6 +30,7 @@ import { openNotes } from '../../../pane/tabs/open-pane.ts';
 import { deleteSchedule, setScheduleActive } from '../../../tasks/schedule-actions.ts';
 import { MessageHit } from '../../message-search/message-hit.tsx';
 import { useMessageSearch } from '../../message-search/use-message-search.ts';
+import { ScheduledMessageDialog } from '../../schedules/dialog/scheduled-message-dialog.tsx';
 import { scheduleLevelLabel } from '../../schedules/schedule-edit-params.ts';
 import { isEditableMessageSchedule } from '../../schedules/schedule-form.ts';
 import { bySchedule } from '../../schedules/schedule-lists.ts';
@@ -95,7 +97,7 @@ function ChatDetails({ chat }: { chat: Chat }) {
       {query.length >= 2 && <ChatMessageSearch conversationId={chat.id} query={query} />}
       {!query && <ChatMembersSection chat={chat} />}
       {!query && canCall('notes.meta') && <ChatNotesSection conversationId={chat.id} />}
-      {!query && canCall('schedules.list') && <ChatSchedulesSection conversationId={chat.id} />}
+      {!query && canCall('schedules.list') && <ChatSchedulesSection chat={chat} />}
       {!query && mayCall(chat, 'bridges.list') && <TelegramSection key={chat.id} chat={chat} />}
     </div>
   );
@@ -137,27 +139,38 @@ function ChatNotesSection({ conversationId }: { conversationId: string }) {
   );
 }
 
-function ChatSchedulesSection({ conversationId }: { conversationId: string }) {
+function ChatSchedulesSection({ chat }: { chat: Chat }) {
   const { data, error, loading } = useList(scheduleList);
-  const schedules = data.filter((schedule) => schedule.conversationId === conversationId).sort(bySchedule);
+  const [edited, setEdited] = useState<ShownSchedule>();
+  const schedules = data.filter((schedule) => schedule.conversationId === chat.id).sort(bySchedule);
+  const hasComposer = canCall('messages.send') && !endOfChat(chat);
   const note =
     schedules.length > 0
-      ? !coarsePointer.value && 'Right-click a row to pause, edit or delete it.'
-      : 'Nothing scheduled. Use Schedule… in the composer, or ask an agent.';
+      ? !coarsePointer.value && canCall('schedules.update') && 'Right-click a row to pause, edit or delete it.'
+      : `Nothing scheduled.${hasComposer && canCall('messages.schedule') ? ' Use Schedule… in the composer, or ask an agent.' : ''}`;
+
+  /** The person's own in the composer, where it can hold them. */
+  function edit(schedule: ShownSchedule): void {
+    const fits = hasComposer && isEditableMessageSchedule(schedule, Date.now(), resolveZone());
+    if (!fits || !editScheduleInComposer(schedule)) setEdited(schedule);
+    else if (compactLayout.value) chatPanel.value = null;
+  }
+
   return (
     <section aria-label="Scheduled">
       <ListHeading>Scheduled</ListHeading>
       <ul>
         {schedules.map((schedule) => (
-          <ScheduleRow key={schedule.id} schedule={schedule} />
+          <ScheduleRow key={schedule.id} schedule={schedule} onEdit={() => edit(schedule)} />
         ))}
       </ul>
       {loading ? <Spinner size={16} /> : <small>{error ?? note}</small>}
+      <ScheduledMessageDialog target={edited && { edit: edited }} onClose={() => setEdited(undefined)} />
     </section>
   );
 }
 
-function ScheduleRow({ schedule }: { schedule: ShownSchedule }) {
+function ScheduleRow({ schedule, onEdit }: { schedule: ShownSchedule; onEdit(): void }) {
   const { title, kind, spec, ownerId, active } = schedule;
   const { icon, label } = scheduleKinds[kind] ?? scheduleKinds.message;
   const meta = presentTexts([scheduleLevelLabel(schedule), ownerId !== humanId && authorName(ownerId)]).join(' · ');
@@ -166,7 +179,7 @@ function ScheduleRow({ schedule }: { schedule: ShownSchedule }) {
       name={title}
       class={classes('schedule', !active && 'paused')}
       lead={<Icon name={icon} title={label} />}
-      menu={scheduleMenu(schedule)}
+      menu={scheduleMenu(schedule, onEdit)}
     >
       <b>{title}</b>
       {isRepeatSpec(spec) && <small>{scheduleRuleText(spec, { tz: resolveZone(spec.tz) })}</small>}
@@ -176,17 +189,12 @@ function ScheduleRow({ schedule }: { schedule: ShownSchedule }) {
   );
 }
 
-function scheduleMenu(schedule: ShownSchedule): MenuSection {
+function scheduleMenu(schedule: ShownSchedule, onEdit: () => void): MenuSection {
   const { active } = schedule;
   const canUpdate = canCall('schedules.update');
-
-  function edit(): void {
-    if (editScheduleInComposer(schedule) && compactLayout.value) chatPanel.value = null;
-  }
-
   return sectionOf([
     canUpdate && { label: active ? 'Pause' : 'Resume', onSelect: () => setScheduleActive(schedule, !active) },
-    canUpdate && isEditableMessageSchedule(schedule, Date.now(), resolveZone()) && { label: 'Edit', onSelect: edit },
+    canUpdate && { label: 'Edit', onSelect: onEdit },
     canCall('schedules.delete') && { label: 'Delete', danger: true, onSelect: () => deleteSchedule(schedule) },
   ]);
 }

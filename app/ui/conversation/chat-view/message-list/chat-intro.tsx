@@ -8,13 +8,18 @@ import { chatTitle } from '../../../data/chats/chat-title.ts';
 import { historyComplete } from '../../../data/lines/lines-store.ts';
 import { liveDataShown } from '../../../data/load/store-state.ts';
 import { accountList, modelList } from '../../../data/models.ts';
+import { rpc } from '../../../foundation/link/rpc.ts';
 import { canCall } from '../../../foundation/link/session.ts';
 import { goTo } from '../../../foundation/routes/router.ts';
 
 /** Stands in a chat that has no line yet, and says how it begins. */
 export function ChatIntro({ conversationId }: { conversationId: string }) {
   const chat = chatsById.get(conversationId);
-  if (!chat || !historyComplete(conversationId)) return null;
+  if (!chat) return null;
+  if (!historyComplete(conversationId))
+    return rpc.status.value === 'open' ? null : (
+      <EmptyState>Its messages show once Tamsel is connected again.</EmptyState>
+    );
   const hasAgents = agentMembers(chat).length > 0 && !chat.archivedAt;
   const noAi =
     hasAgents && liveDataShown.value && canCall('accounts.list') && noUsableModel(modelList.value, accountList.value);

@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test } from 'vitest';
 import type { Agent } from '../../../../../common/records/agent.ts';
 import type { Member } from '../../../../../common/records/conversation.ts';
+import type { ModelHint } from '../../../../../common/records/message.ts';
 import type { SessionInfo } from '../../../../../common/records/session-info.ts';
 import type { SystemInfo } from '../../../../../common/records/system-info.ts';
 import { dayMs } from '../../../../../common/time/durations.ts';
@@ -11,6 +12,7 @@ import { agentList } from '../../../data/organisation.ts';
 import { session } from '../../../foundation/link/session.ts';
 import { LineWindow } from './line-window.ts';
 import { livesOnThisPc, receiptState } from './message-row/message-foot.tsx';
+import { answeredByTag, hintsByAnswer } from './message-row/model-tags.ts';
 import { statusText } from './status/status-texts.ts';
 import { timelineItems } from './timeline-items.ts';
 import { unreadDivider } from './unread-divider.ts';
@@ -33,6 +35,19 @@ test('a day has its heading wherever it begins anew, also below lines that are y
   const on = (day: number, seq: number, meta = {}) => sampleLine(seq, { createdAt: day * dayMs, meta });
   const lines = [on(1, 1), on(3, 2), on(1, 3), on(1, 4), on(2, 5, { begunAt: dayMs }), on(3, 6)];
   expect(timelineItems(lines).map(({ opensDay }) => opensDay)).toEqual([true, true, true, false, false, true]);
+});
+
+test('an answer is said to be by another model only where the picked one was asked', () => {
+  const members = ['ann', 'bob'].map((memberId) => ({ memberId, kind: 'agent', role: 'member' }) as Member);
+  const answer = (seq: number, authorId: string) => sampleLine(seq, { authorId, meta: { model: 'small' } });
+  const tags = (modelHint: ModelHint) => {
+    const lines = [own(1, { meta: { modelHint } }), answer(2, 'bob'), answer(3, 'ann')];
+    const hints = hintsByAnswer(lines, members);
+    return lines.map((line) => answeredByTag(line, hints.get(line.id), (id) => id)?.title);
+  };
+  const title = 'Answered by small, not big';
+  expect(tags({ modelId: 'big' })).toEqual([undefined, undefined, title]);
+  expect(tags({ modelId: 'big', free: true })).toEqual([undefined, undefined, `${title}, as you allowed`]);
 });
 
 test.each([

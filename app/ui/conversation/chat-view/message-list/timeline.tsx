@@ -4,6 +4,8 @@ import { countOf } from '../../../../../common/text/cut-text.ts';
 import { minuteMs } from '../../../../../common/time/durations.ts';
 import { dayHeading } from '../../../controls/time-texts.ts';
 import { useNow } from '../../../controls/use-now.ts';
+import { activeMembers } from '../../../data/chats/chat-members.ts';
+import { chatsById } from '../../../data/chats/chat-store.ts';
 import type { Line } from '../../../data/lines/line.ts';
 import { MessageRow } from './message-row/message-row.tsx';
 import { hintsByAnswer } from './message-row/model-tags.ts';
@@ -19,7 +21,8 @@ interface TimelineProps {
 }
 
 export function Timeline({ lines, receipts, unread, drafts }: TimelineProps) {
-  const hints = hintsByAnswer(lines);
+  const chat = chatsById.get(lines[0]?.conversationId ?? '');
+  const hints = hintsByAnswer(lines, chat ? activeMembers(chat) : []);
   return (
     <>
       {timelineItems(drafts.arrange(lines)).map(({ first, lines, opensDay }) => (

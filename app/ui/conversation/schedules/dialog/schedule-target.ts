@@ -10,7 +10,7 @@ import { activeMembers } from '../../../data/chats/chat-members.ts';
 import { chatList, chatsById } from '../../../data/chats/chat-store.ts';
 import { chatNames } from '../../../data/namesakes.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
-import { chosenFor, scheduleEditParams } from '../schedule-edit-params.ts';
+import { chosenFor, saveScheduleEdit } from '../schedule-edit-params.ts';
 import type { ScheduleForm } from '../schedule-form.ts';
 import { formFromSchedule, nowScheduleForm } from '../schedule-form.ts';
 
@@ -60,8 +60,7 @@ export async function saveScheduleDraft(
   const { chatId, level, pasted } = draft;
   const body = draft.text.trim();
   if (edit) {
-    const changes = scheduleEditParams(edit, { body, level, spec, pasted, conversationId: chatId || undefined });
-    if (changes) await rpc.call('schedules.update', changes);
+    await saveScheduleEdit(edit, { body, level, spec, pasted, conversationId: chatId || undefined });
   } else if (spec) {
     const { level: _, ...kept } = copyOf ? chosenFor(copyOf) : {};
     const priority = level === 'normal' ? undefined : level;

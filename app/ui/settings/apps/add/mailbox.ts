@@ -5,7 +5,7 @@ import type {
   MailboxSettings,
   MailServer,
 } from '../../../../../common/connectors/mailbox-settings.ts';
-import { asObject, asText, isPlainObject, type JsonObject, tryParseJson } from '../../../../../common/json.ts';
+import { asText, isPlainObject, type JsonObject, ownValue, tryParseJson } from '../../../../../common/json.ts';
 import type { ConnectedApp } from '../../../../../common/records/connected-app.ts';
 import { secretHandle, secretIdOf } from '../../../../../common/secrets/secret-handles.ts';
 import { cutText } from '../../../../../common/text/cut-text.ts';
@@ -77,16 +77,15 @@ export async function addMailbox(mailbox: MailboxEntry, password: string): Promi
 export const changeMailbox: Record<LaterMailboxField, (app: ConnectedApp, value: string) => Promise<void>> = {
   /** From now on new mail wakes this agent, or nobody. */
   async agent({ name }, agent) {
-    const { mailboxes, put } = await openMailFile();
-    await put(name, { ...asObject(mailboxes[name]), agent: agent || false });
+    const { mailbox, put } = await openMailbox(name);
+    await put(name, { ...mailbox, agent: agent || false });
   },
   /** Into the same secret as before, if its entry names one. */
   async password({ id, name, transport, address }, value) {
-    const { mailboxes, put } = await openMailFile();
-    const entry = asObject(mailboxes[name]);
-    const secretId = secretIdOf(asText(entry.password));
+    const { mailbox, put } = await openMailbox(name);
+    const secretId = secretIdOf(asText(mailbox.password));
     if (await changeSecretValue(secretId, value)) await rpc.call('apps.reconnect', { id, name, transport });
-    else await put(name, { ...entry, password: await savePassword(address, value) });
+    else await put(name, { ...mailbox, password: await savePassword(address, value) });
   },
 };
 
@@ -95,6 +94,13 @@ async function savePassword(address: string, value: string): Promise<string> {
   const label = cutText(address, 120);
   const description = `Password of the mailbox ${address} (Settings › Apps).`;
   return secretHandle((await rpc.call('secrets.save', { label, kind: 'password', value, description })).id);
+}
+
+async function openMailbox(name: string) {
+  const { mailboxes, put } = await openMailFile();
+  const mailbox = ownValue(mailboxes, name);
+  if (!isPlainObject(mailbox)) throw new Error('This mailbox was removed meanwhile.');
+  return { mailbox, put };
 }
 
 async function openMailFile() {

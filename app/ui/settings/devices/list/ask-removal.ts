@@ -89,12 +89,13 @@ export async function askRemoval(
   if (isRemoved && ticked.includes(newId.value)) await makeNewCompanyId();
 }
 
-/** What no removal takes back: a sign-in that somebody there has copied. */
+/** What no removal takes back: the PC's copy of the company, and a sign-in that somebody there has copied. */
 function staysThere(removed: readonly DeviceView[]): string | undefined {
+  if (!removed.some(({ kind }) => kind === 'pc')) return undefined;
+  const copy = 'What a PC already has of the company can still be read on it.';
   const hasPlans = (id: string | undefined) => !id || peopleList.value.find((one) => one.id === id)?.scopes.plans;
   const plans = accountList.value.filter(({ auth, thisPcOnly }) => auth === 'cli' && !thisPcOnly);
-  if (plans.length === 0 || !removed.some((device) => device.kind === 'pc' && hasPlans(device.personId)))
-    return undefined;
+  if (plans.length === 0 || !removed.some((device) => device.kind === 'pc' && hasPlans(device.personId))) return copy;
   const names = listText([...new Set(plans.map(({ label }) => label))]);
-  return `Copies of the sign-ins of ${names} may go on working there. To end those, choose “Sign out of all devices” on the provider’s website, then sign in here again.`;
+  return `${copy} Copies of the sign-ins of ${names} may go on working there. To end those, choose “Sign out of all devices” on the provider’s website, then sign in here again.`;
 }

@@ -1,6 +1,7 @@
 import { newId } from '../../../../../common/ids.ts';
 import { holderOf } from '../../../../../common/tasks/task-state.ts';
 import { firstLine } from '../../../../../common/text/cut-text.ts';
+import { listText } from '../../../../../common/text/present-texts.ts';
 import { runOrNotify, showToast } from '../../../controls/notices/toasts.ts';
 import { press } from '../../../conversation/outbox/press.ts';
 import { putTasks } from '../../../data/tasks/task-store.ts';
@@ -45,9 +46,9 @@ export async function addTypedTasks(line: TaskLine, slotAt?: number): Promise<vo
     const { tasks, failed } = made;
     putTasks(tasks);
     clear([...failed, typedSince()].filter(Boolean).join('\n'));
-    const given = tasks.find((task) => !isPersonTask(task));
     const what = tasks.length === 1 ? 'Task' : `${tasks.length} tasks`;
-    if (given) showToast({ title: `${what} → ${taskWho(holderOf(given))}` }, 3000);
+    const who = listText([...new Set(tasks.map((task) => taskWho(holderOf(task))))]);
+    if (!tasks.every(isPersonTask)) showToast({ title: `${what} → ${who}` }, 3000);
     else if (isOnce) showToast({ title: comesOnceText });
     if (failed.length > 0) showToast({ title: 'Could not add it', body: failed.join(' · '), tone: 'error' });
   }, 'Could not add it');

@@ -32,6 +32,7 @@ import {
   comesOnce,
   comesOnceText,
   hasHelp,
+  keepsLine,
   mayGive,
   type TaskLine,
   taskLines,
@@ -40,14 +41,14 @@ import './task-input.css';
 
 export function TaskInput({ scope }: { scope: Scope }) {
   const line = taskLines[scope];
-  const { text, choice, mine, files, field, speech } = line;
+  const { text, choice, files, field, speech } = line;
   const spokenInto = speechInto(speech.key);
   const mirror = useRef<HTMLDivElement>(null);
   const tooLong = tooLongText(text.value, maxTaskLines);
   // Reading a text for times takes as long as it is.
   const { phrases, chosen } = timesToChoose(tooLong ? '' : text.value, {
     ...choice.value,
-    to: mine.value ? 'me' : undefined,
+    to: keepsLine(line) ? 'me' : undefined,
   });
   const giving = line.giving.value;
   const uploading = line.uploads.list.value;
@@ -194,7 +195,7 @@ function markPhrases(text: string, phrases: readonly TimePhrase[], chosen?: Time
 }
 
 function taskInputHint(line: TaskLine, [first, second]: readonly TimePhrase[], chosen?: TimePhrase): string {
-  const [text, mine] = [line.text.value, line.mine.value];
+  const [text, mine] = [line.text.value, keepsLine(line)];
   const lines = text.split('\n').filter((line) => line.trim()).length;
   if (lines === 0) return 'A time in your words goes on the calendar · /15:00 works too';
   if (lines > 1) return `${lines} tasks – one per line${line.files.value.length > 0 ? ', files with the first' : ''}`;

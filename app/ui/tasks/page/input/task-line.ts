@@ -8,10 +8,11 @@ import { maxTaskLines } from '../../../../../common/tasks/steps.ts';
 import { anyRepeat, todoRepeats } from '../../../../../common/tasks/todo-repeat.ts';
 import { asksForRepeat } from '../../../../../common/time/phrases/is-repeated.ts';
 import { pickFiles } from '../../../controls/pick-files.ts';
+import { ownAgentList } from '../../../data/company-pcs.ts';
 import { joinDictation } from '../../../data/dictation/insert-dictation.ts';
 import { pickOnPc, picksOnPc } from '../../../data/files/pick-on-pc.ts';
 import { RunningUploads } from '../../../data/files/running-uploads.ts';
-import { activeAgentList } from '../../../data/organisation.ts';
+import { givesToAgents } from '../../../data/owned.ts';
 import { settingsValue } from '../../../data/settings.ts';
 import { readWidgetDraft, writeWidgetDraft } from '../../../data/storage/widget-drafts.ts';
 import { readLocal, writeLocal } from '../../../foundation/storage/local-store.ts';
@@ -110,14 +111,19 @@ export function mayGive({ text, files, uploads, giving, speech }: TaskLine): boo
 
 /** There is a team to give work to. */
 export function hasHelp(): boolean {
-  return settingsValue.value?.day.aiHelps !== false && activeAgentList.value.length > 0;
+  return settingsValue.value?.day.aiHelps !== false && givesToAgents() && ownAgentList.value.length > 0;
+}
+
+/** They chose to, or nobody else would take it. */
+export function keepsLine({ mine }: TaskLine): boolean {
+  return mine.value || !hasHelp();
 }
 
 export const comesOnceText = `This to-do comes once. Its menu can repeat it ${anyRepeat((preset) => todoRepeats[preset].how)}.`;
 
 /** The line asks for something that comes again, and is kept by somebody whose to-dos come once. */
-export function comesOnce({ text, mine, choice }: TaskLine): boolean {
-  return (mine.value || choice.value.picked !== undefined || !hasHelp()) && asksForRepeat(text.value);
+export function comesOnce(line: TaskLine): boolean {
+  return (keepsLine(line) || line.choice.value.picked !== undefined) && asksForRepeat(line.text.value);
 }
 
 export async function chooseFiles(line: TaskLine): Promise<void> {

@@ -26,7 +26,7 @@ const files = [
 ];
 
 const note =
-  'Near the end of its instructions; your lines for every agent (Settings › Security) come last. Updates never change it.';
+  'Near the end of its instructions, after your lines for every agent (Settings › AI). Updates never change it.';
 
 /** What lies in the agent's folder: the person's lines, its files and its skills. */
 export function AgentCoreSections({ agent }: { agent: Agent }) {

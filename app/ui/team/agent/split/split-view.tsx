@@ -12,7 +12,7 @@ import { Fold } from '../../../controls/layout/fold.tsx';
 import { Group } from '../../../controls/layout/group.tsx';
 import { Facts } from '../../../controls/layout/table.tsx';
 import { Spinner } from '../../../controls/spinner.tsx';
-import { timeOfDay } from '../../../controls/time-texts.ts';
+import { pastTime } from '../../../controls/time-texts.ts';
 import { splitPartLabel } from '../../../data/splits/split-part-label.ts';
 import { splitDuration, splitPartOf, tokenText } from '../../../data/splits/split-texts.ts';
 import { findSplit, upsertSplits } from '../../../data/splits/splits-cache.ts';
@@ -116,7 +116,7 @@ function SplitDetails({ agent, split, group }: SplitDetailsProps) {
 
 function timeFact(split: SplitPartView): string | undefined {
   const startedAt = split.startedAt ?? split.run?.startedAt;
-  return splitDuration(split) || (startedAt === undefined ? undefined : `Started ${timeOfDay(startedAt)}`);
+  return splitDuration(split) || (startedAt === undefined ? undefined : `Started ${pastTime(startedAt)}`);
 }
 
 /** Closed, it shows how the brief begins. */

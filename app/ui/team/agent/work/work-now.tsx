@@ -6,7 +6,7 @@ import { Icon } from '../../../controls/icon.tsx';
 import type { IconName } from '../../../controls/icon-names.ts';
 import { Card } from '../../../controls/layout/card.tsx';
 import { Group } from '../../../controls/layout/group.tsx';
-import { elapsedLabel, spanLength, timeOfDay } from '../../../controls/time-texts.ts';
+import { elapsedLabel, pastTime, spanLength } from '../../../controls/time-texts.ts';
 import { useNow } from '../../../controls/use-now.ts';
 import { liveRunText } from '../../../conversation/live-run-text.ts';
 import { chatsById } from '../../../data/chats/chat-store.ts';
@@ -122,9 +122,7 @@ function WorkIdle({ log, onThisPc }: Pick<WorkNowProps, 'log' | 'onThisPc'>) {
   const after = last && spanLength(last);
   const said = last?.summary && withBlockWords(last.summary, ' · ');
   const ended = last?.endedAt
-    ? presentTexts([`Last run${onThisPc} ended ${timeOfDay(last.endedAt)}`, after && `after ${after}`, said]).join(
-        ' · ',
-      )
+    ? presentTexts([`Last run${onThisPc} ended ${pastTime(last.endedAt)}`, after && `after ${after}`, said]).join(' · ')
     : undefined;
   return (
     <div>

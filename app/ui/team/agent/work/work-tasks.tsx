@@ -26,7 +26,7 @@ export function WorkTasks({ agentId }: { agentId: string }) {
   const runningIds = useComputed(() => liveRuns.value.flatMap(({ taskId }) => taskId ?? []).join(' ')).value;
   const running = new Set(runningIds.split(' '));
   const tasks = taskRecords.list.value;
-  const { open, older, waiting } = taskBuckets(tasks, agentId, running, now);
+  const { open, older, waiting, still } = taskBuckets(tasks, agentId, running, now);
   const own = new Set([...open, ...older].map(({ id }) => id));
   const children = tasks.filter(({ parentId }) => parentId && own.has(parentId));
 
@@ -62,7 +62,7 @@ export function WorkTasks({ agentId }: { agentId: string }) {
     <Group label="Active tasks" title="Active tasks" actions={offeredAreas.value.includes('tasks') && all}>
       <div class="work-tasks">
         {open.map(row)}
-        {open.length === 0 && (
+        {still && (
           <p class="muted">
             {older.length + waiting.length > 0 ? 'Nothing moved in the last 24 hours.' : 'No open tasks.'}
           </p>
@@ -79,10 +79,12 @@ function taskBuckets(tasks: readonly TaskRecord[], agentId: string, running: Rea
   const own = tasks.filter(({ assigneeId }) => assigneeId === agentId).sort((a, b) => lastMoved(b) - lastMoved(a));
   const isRecent = (task: TaskRecord) => running.has(task.id) || now - lastMoved(task) < dayMs;
   const open = own.filter(({ status }) => status === 'open');
+  const waiting = own.filter(({ status }) => status === 'waiting');
   return {
     open: open.filter(isRecent),
     older: open.filter((task) => !isRecent(task)),
-    waiting: own.filter(({ status }) => status === 'waiting'),
+    waiting,
+    still: ![...open, ...waiting].some(isRecent),
   };
 }
 

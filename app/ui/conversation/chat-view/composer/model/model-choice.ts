@@ -7,27 +7,11 @@ import type { ChatSettings } from '../../../../../../common/records/conversation
 import { isFoundIn } from '../../../../../../common/text/fold-text.ts';
 import { presentTexts } from '../../../../../../common/text/present-texts.ts';
 
-/** A map of the chat's settings with one agent's entry set, or without it. */
-export function withAgent<Value>(
-  map: Record<string, Value> | undefined,
-  agentId: string,
-  value?: Value,
-): Record<string, Value> {
-  const { [agentId]: _, ...others } = map ?? {};
-  return value === undefined ? others : { ...others, [agentId]: value };
-}
-
 /** No model means "Auto", which also gives effort and temperature back to the router. */
-export function setChatModel(settings: ChatSettings, agentId: string, modelId?: string): ChatSettings {
-  const { models, modelHints, efforts, temperatures } = settings;
-  const choice = { models: withAgent(models, agentId), modelHints: withAgent(modelHints, agentId, modelId) };
-  if (modelId) return choice;
-  const hadTemperature = temperatures?.[agentId] !== undefined;
-  return {
-    ...choice,
-    efforts: withAgent(efforts, agentId),
-    ...(hadTemperature && { temperatures: withAgent(temperatures, agentId) }),
-  };
+export function chosenModel(agentId: string, modelId?: string): ChatSettings {
+  return modelId
+    ? { models: {}, modelHints: { [agentId]: modelId } }
+    : { models: {}, modelHints: {}, efforts: {}, temperatures: {} };
 }
 
 export function modelDetail({ source, id, available, refused }: CatalogModel): string {

@@ -24,7 +24,7 @@ import { canCall } from '../../../../foundation/link/session.ts';
 import { askWhoseModel } from '../../../../settings/models/accounts/own-server.ts';
 import { updateChat } from '../../../chat-menu/change-chat.ts';
 import { chatModelOf } from './chat-model.ts';
-import { listedModels, modelDetail, offeredEfforts, setChatModel, withAgent } from './model-choice.ts';
+import { chosenModel, listedModels, modelDetail, offeredEfforts } from './model-choice.ts';
 import './model-menu.css';
 
 const temperatureMeaning =
@@ -45,13 +45,13 @@ export function ModelMenu({ chat, agentId, ...popover }: ModelMenuProps) {
   const models = listedModels(modelList.value, chosen, query);
   const autoHint = useAutoHint(chat.id, agentId, !chosen);
   const save = (settings: ChatSettings, failure = 'Model could not be changed') =>
-    updateChat(chat, { settings }, failure);
+    updateChat(chat, { settings, ofAgent: agentId }, failure);
 
   async function pick(modelId?: string): Promise<void> {
     popover.onClose();
     returnFocus(popover);
     await askWhoseModel(modelId);
-    void save(setChatModel(chat.settings, agentId, modelId));
+    void save(chosenModel(agentId, modelId));
   }
 
   function onSearchKey(event: KeyboardEvent): void {
@@ -97,7 +97,7 @@ export function ModelMenu({ chat, agentId, ...popover }: ModelMenuProps) {
         key={agentId}
         value={temperatures?.[agentId]}
         onSave={(value) =>
-          save({ temperatures: withAgent(temperatures, agentId, value) }, 'Temperature could not be changed')
+          save({ temperatures: value === undefined ? {} : { [agentId]: value } }, 'Temperature could not be changed')
         }
       />
       <fieldset aria-label="Effort">
@@ -109,7 +109,7 @@ export function ModelMenu({ chat, agentId, ...popover }: ModelMenuProps) {
           <Chip
             key={level}
             aria-pressed={level === effort}
-            onClick={() => save({ efforts: withAgent<string>(efforts, agentId, level === effort ? undefined : level) })}
+            onClick={() => save({ efforts: level === effort ? {} : { [agentId]: level } })}
           >
             {effortLabel(level)}
           </Chip>

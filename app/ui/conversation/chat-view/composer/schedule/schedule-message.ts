@@ -3,7 +3,7 @@ import { showToast, toastError } from '../../../../controls/notices/toasts.ts';
 import type { Chat } from '../../../../data/chats/chat-store.ts';
 import { draftOf, flushDraft, updateDraft } from '../../../../data/drafts/drafts.ts';
 import { rpc } from '../../../../foundation/link/rpc.ts';
-import { scheduleEditParams } from '../../../schedules/schedule-edit-params.ts';
+import { saveScheduleEdit } from '../../../schedules/schedule-edit-params.ts';
 import { scheduleFormKey, scheduleFromForm } from '../../../schedules/schedule-form.ts';
 import { leaveScheduleMode, scheduleModeOf } from './schedule-mode.ts';
 
@@ -22,8 +22,7 @@ export async function scheduleMessage(chat: Chat, as?: MessageLevel): Promise<vo
       const { schedule, original } = edit;
       const changedSpec = scheduleFormKey(form) === original ? undefined : spec;
       const { conversationId } = schedule;
-      const changes = scheduleEditParams(schedule, { body, level, spec: changedSpec, conversationId, pasted });
-      if (changes) await rpc.call('schedules.update', changes);
+      await saveScheduleEdit(schedule, { body, level, spec: changedSpec, conversationId, pasted });
       showToast({ title: 'Schedule updated' }, 3000);
     } else {
       await rpc.call('messages.schedule', {

@@ -177,8 +177,9 @@ function PersonMemberRow({ chat, member: { memberId }, canEdit }: MemberRowProps
   const open = profileTarget(memberId)?.open;
   const remove = removeMemberItem(chat, memberId, {
     name,
-    description: 'They no longer see this chat',
-    body: 'They no longer see this chat. Earlier messages stay.',
+    description: 'Nothing new here reaches them',
+    // Whoever has a PC of their own finds the chat among the archived ones there.
+    body: 'Nothing new that is said here reaches them. Earlier messages stay, also on a PC of their own.',
   });
   return (
     <DetailsRow

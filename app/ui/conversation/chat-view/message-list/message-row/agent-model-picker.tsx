@@ -15,7 +15,6 @@ import type { MenuItem } from '../../../../controls/menus/menu-sections.ts';
 import { runOrNotify } from '../../../../controls/notices/toasts.ts';
 import { accountList, modelList, modelOf } from '../../../../data/models.ts';
 import { useNewestModels } from '../../../../data/newest-models.ts';
-import { allAgentsById } from '../../../../data/organisation.ts';
 import { rpc } from '../../../../foundation/link/rpc.ts';
 import { goTo } from '../../../../foundation/routes/router.ts';
 import { isChatModel } from '../../composer/model/model-choice.ts';
@@ -134,10 +133,8 @@ async function pinModel(agent: Agent, model?: CatalogModel, now?: true): Promise
   };
   if (now && !(await confirmDialog(question))) return;
   if (model) await (await import('../../../../settings/models/accounts/own-server.ts')).askWhoseModel(model.id);
-  // The questions take their time, and the agent's page may have changed the rest.
-  const { modelPolicy } = allAgentsById.peek().get(id) ?? agent;
-  const policy = { ...modelPolicy, pin: model?.id, pinBy: undefined };
-  await runOrNotify(() => rpc.call('models.setPolicy', { agentId: id, policy, now }), 'Could not save the model');
+  const change = { agentId: id, policy: { pin: model?.id ?? 'auto' }, keep: true, now };
+  await runOrNotify(() => rpc.call('models.setPolicy', change), 'Could not save the model');
 }
 
 /** What it is told stays on the person's PCs, in their network or on their own servers. */

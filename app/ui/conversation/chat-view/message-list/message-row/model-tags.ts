@@ -1,4 +1,6 @@
 import { isPersonTextLine } from '../../../../../../common/chats/line-rules.ts';
+import { addressedAgents } from '../../../../../../common/chats/members.ts';
+import type { Member } from '../../../../../../common/records/conversation.ts';
 import type { ModelHint } from '../../../../../../common/records/message.ts';
 import { effortLabel } from '../../../../controls/value-texts.ts';
 import type { Line } from '../../../../data/lines/line.ts';
@@ -28,16 +30,19 @@ export function answeredByTag(
   const name = model && (nameOf(model) ?? model);
   if (!picked || !name || name === picked) return undefined;
   const label = `Answered by ${name}`;
-  return { label, title: `${label}, not ${picked}, as you allowed` };
+  return { label, title: `${label}, not ${picked}${hint?.free ? ', as you allowed' : ''}` };
 }
 
-/** By the id of an answer: the hint of the person's line before it. Each hint counts once. */
-export function hintsByAnswer(lines: readonly Line[]): Map<string, ModelHint> {
+/** By the id of an answer: the hint of the person's line before it, which is for those it addresses. Each counts once. */
+export function hintsByAnswer(lines: readonly Line[], members: readonly Member[]): Map<string, ModelHint> {
   const hints = new Map<string, ModelHint>();
   let hint: ModelHint | undefined;
+  let answering: string[] = [];
   for (const line of lines) {
-    if (isPersonTextLine(line)) hint = line.meta.modelHint;
-    else if (hint && line.authorKind === 'agent' && line.kind !== 'status' && !line.silent && line.meta.model) {
+    if (isPersonTextLine(line)) {
+      hint = line.meta.modelHint;
+      answering = hint ? addressedAgents(line, members) : [];
+    } else if (hint && answering.includes(line.authorId) && line.kind !== 'status' && !line.silent && line.meta.model) {
       hints.set(line.id, hint);
       hint = undefined;
     }

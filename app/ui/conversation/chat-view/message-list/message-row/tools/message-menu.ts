@@ -15,7 +15,7 @@ import { rpc } from '../../../../../foundation/link/rpc.ts';
 import { canCall } from '../../../../../foundation/link/session.ts';
 import { rememberTarget } from '../../../../../foundation/page-signals.ts';
 import { isPcWindow } from '../../../../../foundation/platform.ts';
-import { showTaskAdded } from '../../../../../tasks/task-added-toast.ts';
+import { showTasksAdded } from '../../../../../tasks/task-added-toast.ts';
 import { openAttachment, showFileInFolder } from '../../../../attachments/open-attachment.ts';
 import { canReply, replyToLine } from './reply-to-line.ts';
 import { saveSecretFromMessage, selectionToSave } from './save-secret.ts';
@@ -116,8 +116,7 @@ async function taskFromMessage({ id }: Line): Promise<void> {
       clientId: `msg-${id}`,
       from: { message: id },
     });
-    const [task] = tasks;
-    if (!task) throw new Error(failed[0] ?? 'The message has no text for a task.');
-    showTaskAdded(task);
+    if (tasks.length === 0) throw new Error(failed[0] ?? 'The message has no text for a task.');
+    showTasksAdded(tasks);
   }, 'Task not added');
 }
