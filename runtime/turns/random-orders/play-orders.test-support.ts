@@ -268,10 +268,9 @@ export class OrdersPlay implements World {
     if (input.includes('My part #')) return;
     // Nor has the person stopped what somebody else has now.
     if (reading.isTaken) return;
-    // Whoever was let go has their tasks again once they are back.
-    const hasLeft = pc.services.agents.get(request.agentId)?.archivedAt !== undefined;
+    // Whoever was let go may take their work up again once they are back.
+    if (pc.services.agents.get(request.agentId)?.archivedAt !== undefined) return;
     for (const order of this.#orders.values()) {
-      if (hasLeft && order.taskId) continue;
       const isAbout = new RegExp(`\\b${name}, .*\\b${order.item}\\b`).test(input) || reading.hasYes(order.item);
       if (isAbout && order.times === 0 && !reading.hasPassedOn(order.item))
         Object.assign(order, { isStopped: true, isWantedAgain: false, endedAt: pc });
