@@ -57,6 +57,19 @@ test('a device that was accepted and never came is out again, and may ask once m
   expect(home.island.isRemoved(laptop.info.pub)).toBe(false);
 });
 
+test('newcomers are looked after by themselves only while the app runs', async () => {
+  const timer = vi.spyOn(globalThis, 'setTimeout');
+  onTestFinished(() => timer.mockRestore());
+  const { newcomers } = await accepted();
+  const looks = () => timer.mock.calls.filter(([, ms]) => ms === 10 * minuteMs).length;
+  expect(looks()).toBe(0);
+  newcomers.start();
+  expect(looks()).toBe(1);
+  newcomers.stop();
+  newcomers.add('dev_late', {});
+  expect(looks()).toBe(1);
+});
+
 test.each([
   ['somebody new is not in the company', false, undefined, []],
   ['nor is a new partner', false, 'ceo' as const, []],

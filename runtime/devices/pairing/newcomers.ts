@@ -24,7 +24,8 @@ interface CameWith {
  */
 export class Newcomers {
   #timer?: NodeJS.Timeout;
-  #stop = () => {};
+  /** Only between its start and its end does it look by itself. */
+  #stop?: () => void;
 
   constructor(private readonly services: Parts) {}
 
@@ -37,7 +38,8 @@ export class Newcomers {
   }
 
   stop(): void {
-    this.#stop();
+    this.#stop?.();
+    this.#stop = undefined;
     clearTimeout(this.#timer);
   }
 
@@ -77,6 +79,7 @@ export class Newcomers {
   }
 
   #look(): void {
+    if (!this.#stop) return;
     const { kv, clock, log } = this.services;
     const now = clock.now();
     for (const { key, updatedAt } of kv.list(ns))

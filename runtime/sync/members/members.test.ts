@@ -90,6 +90,8 @@ test('a member’s PC has the chats that they are in, hands back what they say t
   expect([titles(anns).includes('Without Ann'), lines(anns, shared).length]).toEqual([false, 2]);
   expect(anns.services.chats.isMember(shared, humanId)).toBe(false);
   expect(() => say(anns, shared, 'To nobody')).toThrow('Only members can post');
+  const { id: hers = '' } = anns.services.chats.messages(shared).find(({ authorId }) => authorId === humanId) ?? {};
+  expect(() => anns.services.chats.edit(hers, 'To nobody', humanId)).toThrow('Only members can post');
 
   home.services.chats.setMembers(shared, { add: [ann] }, humanId);
   say(home, shared, 'Back again');

@@ -15,7 +15,7 @@ export const orderWords = {
   post: (name: Name, item: string) => `${name}, order by post ${item}.`,
 };
 
-/** What an agent says that finds nobody to hand an order to. */
+/** What an agent says that finds nobody to hand an order to, or reads one for somebody who has left. */
 export const notOrdered = (item: string) => `${item} is not ordered: I found nobody for it.`;
 
 type Act = { tool: string; args: JsonObject } | { says: string };
@@ -143,18 +143,17 @@ export class Reading {
     const items = [
       ...find('order (o\\d+)\\.').map(([, item = '']) => item),
       ...[...news.matchAll(/\(answer to my ask "Shall I order (o\d+)\?"\)\s*Yes\b/g)].map(([, item = '']) => item),
+      ...this.#allowedIn(news, 'Order'),
     ].filter((item) => !this.#isYesTakenBack(item));
-    const allowed = [...news.matchAll(/"Post (o\d+)"/g)].flatMap(([, item = '']) =>
-      this.#isAllowed(item) ? item : [],
-    );
-    for (const item of new Set([...find('order by post (o\\d+)\\.').map(([, one = '']) => one), ...allowed])) {
+    const posted = find('order by post (o\\d+)\\.').map(([, item = '']) => item);
+    for (const item of new Set([...posted, ...this.#allowedIn(news, 'Post')])) {
       if (this.#isDone(item) || this.#isHeld(item)) continue;
       const mayBeOrdered = this.#mayBeDone(item) || knows(`shop.post: Post ${item}`);
       if (mayBeOrdered && !knows(`shop.find {"item":"${item}"}`)) return { tool: 'shop.find', args: { item } };
       return { tool: 'shop.post', args: { item } };
     }
     for (const item of items) {
-      if (this.#isDone(item) || this.#isWithPart(item)) continue;
+      if (this.#isDone(item) || this.#isWithPart(item) || this.#isHeld(item)) continue;
       const mayBeOrdered = this.#mayBeDone(item) || knows(`shop.order: Order ${item}`);
       if (mayBeOrdered && !knows(`shop.find {"item":"${item}"}`)) return { tool: 'shop.find', args: { item } };
       return { tool: 'shop.order', args: { item } };
@@ -189,18 +188,20 @@ export class Reading {
   /** It was told that the step did not run, and nobody has allowed it since. */
   #isHeld(item: string): boolean {
     return (
-      this.#lastOf(`\\{"item":"${item}"\\}:? BLOCKED(?!.*the request went with it)|declined "Post ${item}"`) >
-      this.#lastAllowed(item)
+      this.#lastOf(
+        `\\{"item":"${item}"\\}:? BLOCKED(?!.*the request went with it)|declined "\\w+ ${item}"|Asked: .*\\n${item} is blocked\\.`,
+      ) > this.#lastAllowed(item)
     );
   }
 
-  #isAllowed(item: string): boolean {
-    return this.#lastAllowed(item) >= 0 && !this.#isHeld(item);
+  #allowedIn(news: string, step: 'Order' | 'Post'): string[] {
+    const items = [...news.matchAll(new RegExp(`"${step} (o\\d+)"`, 'g'))].map(([, item = '']) => item);
+    return items.filter((item) => this.#lastAllowed(item) >= 0 && !this.#isHeld(item));
   }
 
   /** By an answer, or by what the person has set. */
   #lastAllowed(item: string): number {
-    return this.#lastOf(`answered my request "Post ${item}": Allow|now allows [^–]*"Post ${item}"`);
+    return this.#lastOf(`answered my request "\\w+ ${item}": Allow|now allows [^–]*"\\w+ ${item}"`);
   }
 
   #lastOf(pattern: string): number {
@@ -247,9 +248,15 @@ export class Reading {
     const mine = (this.request.history ?? []).flatMap((message) => (message.role === 'assistant' ? message.text : []));
     const said = [...mine, this.#said, ...(this.all.match(/^\[.* \(me\) · .*$/gm) ?? [])].join('\n');
     const lost = (this.input.match(/^.* was not posted: .*$/gm) ?? []).join('\n');
-    const items = new Set(this.all.match(new RegExp(`(?<=\\b${this.name}, .*)\\bo\\d+\\b`, 'g')));
+    const [, left = ''] = / nobody who still works here \((.*) left\)/.exec(this.input) ?? [];
+    const itemsOf = (name: string, text = this.all) =>
+      text.match(new RegExp(`(?<=\\b${name}, .*)\\bo\\d+\\b`, 'g')) ?? [];
+    const nobodys = names.flatMap((name) =>
+      left.includes(name) ? itemsOf(name, this.withoutTakenBack(this.input)) : [],
+    );
+    const items = new Set([...itemsOf(this.name), ...nobodys]);
     const news = [...items].flatMap((item) => {
-      const text = this.#stateOf(item);
+      const text = this.#stateOf(item) || (nobodys.includes(item) && notOrdered(item));
       return text && (!said.includes(text) || lost.includes(text)) ? this.#toChat(item, text) : [];
     });
     return news.join(' ') || 'All right.';
@@ -257,6 +264,7 @@ export class Reading {
 
   #stateOf(item: string): string {
     if (this.#isDone(item)) return `Did ${item}.`;
+    if (this.#isHeld(item)) return `${item} is blocked.`;
     if (this.#isGiven(item)) return `${item} is under way.`;
     return this.#hasNobodyFor(item) ? notOrdered(item) : '';
   }

@@ -268,6 +268,8 @@ export class OrdersPlay implements World {
     if (input.includes('My part #')) return;
     // Nor has the person stopped what somebody else has now.
     if (reading.isTaken) return;
+    // Whoever was let go may take their work up again once they are back.
+    if (pc.services.agents.get(request.agentId)?.archivedAt !== undefined) return;
     for (const order of this.#orders.values()) {
       const isAbout = new RegExp(`\\b${name}, .*\\b${order.item}\\b`).test(input) || reading.hasYes(order.item);
       if (isAbout && order.times === 0 && !reading.hasPassedOn(order.item))

@@ -11,9 +11,11 @@ import { agentBody } from './agent-body.ts';
 import { mentionsAfterEdit } from './line-mentions.ts';
 import { postEditNote } from './post-status-line.ts';
 import { publishMessage } from './publish-line.ts';
+import { refuseWriter } from './refuse-writer.ts';
 
 export function editMessage(services: Services, line: Message, text: string, actor: string, pasted?: unknown): Message {
   checkEditable(line, actor);
+  if (line.authorKind === 'human') refuseWriter(services, line.conversationId, line);
   const body = line.authorKind === 'agent' && isWords(line) ? agentBody(services, line.runId, text) : text;
   if (body === line.body) return line;
   const mentions = mentionsAfterEdit(services, line, body);

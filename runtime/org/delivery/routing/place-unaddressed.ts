@@ -1,6 +1,7 @@
 import { agentIdsOf } from '../../../../common/chats/members.ts';
 import { replyModeSplit } from '../../../../common/chats/reply-modes.ts';
 import { isAgentPaused } from '../../../../common/org/is-agent-paused.ts';
+import { listText } from '../../../../common/text/present-texts.ts';
 import type { Services } from '../../../services.ts';
 import { wordsOfLine } from '../../../turns/input/words-of.ts';
 import { lastingWords } from '../../../visibility/whose-words.ts';
@@ -9,10 +10,10 @@ import type { RoutedLine } from './routed-line.ts';
 
 const nudgeAfterMs = 300_000;
 
-const unaddressedLine =
-  'The newest line here names none of us: it is for the one whose matter it is. I answer it with a <chat> block if it is mine – my closing words stay in my run log –, otherwise I stay silent: "not me" is noise.';
+const whoseMatter =
+  'it is for the one whose matter it is. I answer it with a <chat> block if it is mine – my closing words stay in my run log –, otherwise I stay silent: "not me" is noise.';
 /** Of a person's line. After that of anybody else the lead is not woken again. */
-const unaddressedPersonLine = `${unaddressedLine} If no one claims it, the lead checks once.`;
+const leadChecks = ' If no one claims it, the lead checks once.';
 
 /** Also as earlier versions say it: such a wake may have waited for days, or come from another PC. */
 const unaddressedStart = /^The newest line here names no/m;
@@ -45,8 +46,19 @@ export function placeUnaddressed(services: Services, routed: RoutedLine): void {
   const top = topMembers(services, able);
   const picked = top.length > 0 ? top.filter((id) => pickable.includes(id)) : routed.fallbackAmong(pickable);
   const byPerson = line.authorKind === 'human';
-  routed.wakeAll([...always, ...picked], { note: byPerson ? unaddressedPersonLine : unaddressedLine, own: false });
-  if (byPerson) nudgeLead(services, routed, able);
+  const named = namedIn(services, routed);
+  const note = `The newest line here names ${named}: ${whoseMatter}${byPerson ? leadChecks : ''}`;
+  routed.wakeAll([...always, ...picked], { note, own: false });
+  if (byPerson) nudgeLead(services, routed, able, named);
+}
+
+/** Whoever reads "Ben, …" would leave it to Ben. Begins with "no" in any case: by that, other versions know these notes. */
+function namedIn({ agents }: Services, { line }: RoutedLine): string {
+  const archived = line.mentions.flatMap((id) => {
+    const agent = agents.get(id);
+    return agent?.archivedAt === undefined ? [] : agent.name;
+  });
+  return archived.length > 0 ? `nobody who still works here (${listText(archived)} left)` : 'none of us';
 }
 
 /**
@@ -70,7 +82,7 @@ function topMembers(services: Services, agentIds: readonly string[]): string[] {
 }
 
 /** Any agent's line in the chat withdraws this wake. */
-function nudgeLead(services: Services, routed: RoutedLine, able: readonly string[]): void {
+function nudgeLead(services: Services, routed: RoutedLine, able: readonly string[], named: string): void {
   const { conversationId, seq } = routed.line;
   for (const agentId of routed.fallbackAmong(able)) {
     services.wakes.wake({
@@ -79,13 +91,13 @@ function nudgeLead(services: Services, routed: RoutedLine, able: readonly string
       conversationId,
       coalesceKey: unansweredKey(conversationId),
       dueAt: services.clock.now() + nudgeAfterMs,
-      note: unansweredNudgeText(seq),
+      note: unansweredNudgeText(seq, named),
       // The lead may have read the line by then.
       wokenBy: lastingWords(wordsOfLine(services, routed.line)),
     });
   }
 }
 
-function unansweredNudgeText(seq: number): string {
-  return `Line #${seq} here names none of us, and nobody has answered it for 5 minutes. As this chat's lead I check once whose it is: I answer it with a <chat> block if it is mine, hand it on with an @mention to the one it concerns, or stay silent when it was settled elsewhere.`;
+function unansweredNudgeText(seq: number, named: string): string {
+  return `Line #${seq} here names ${named}, and nobody has answered it for 5 minutes. As this chat's lead I check once whose it is: I answer it with a <chat> block if it is mine, hand it on with an @mention to the one it concerns, or stay silent when it was settled elsewhere.`;
 }

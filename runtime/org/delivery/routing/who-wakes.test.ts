@@ -153,6 +153,9 @@ test('a line that names an archived agent alone goes to whoever has its matter n
   services.agents.archive(mara, { successorId: ben });
   say(room, '@Mara What is late?', { mentions: [mara] });
   expect(woken()).toEqual({ Ben: 'message review' });
+  const notes = services.wakes.list(ben).map(({ note }) => note);
+  for (const note of notes) expect(note).toMatch(/^(The newest line|Line #1) here names nobody .*\(Mara left\)/);
+  expect(besideUnaddressed(notes[0])).toEqual([]);
 });
 
 test('"auto" is stored as absence, and only agents of the chat have a mode', async () => {
