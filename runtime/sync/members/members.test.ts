@@ -389,19 +389,21 @@ test('who was made a CEO gets no colleague’s lines at the PC with which they h
     const [line] = /Line \d/.exec(JSON.stringify(what) ?? '') ?? [];
     if (from === bobs && line) told.push(`${to.name}: ${line}`);
   };
+  const asked = () =>
+    company.pcs.flatMap(({ id, name }) => (bobs.services.pcs.ofCompany().some((pc) => pc.id === id) ? name : []));
   say(bobs, plans, 'Line 1');
   await company.settle();
-  expect(told.splice(0)).toEqual(['cleos: Line 1']);
+  expect([told.splice(0), asked()]).toEqual([['cleos: Line 1'], ['home', 'office', 'cleos']]);
 
   // Older versions don't say since when somebody leads.
   bobs.services.db.run("UPDATE users SET facts = json_remove(facts, '$.roleSince')");
   say(bobs, plans, 'Line 2');
   await company.settle();
-  expect(told).toEqual([]);
+  expect([told, asked()]).toEqual([[], ['home', 'office']]);
   // Only a PC of the company shares a chat of it.
   chat('Budget', [bob], cleos);
   await company.settle();
-  expect(told).toEqual(['cleos: Line 2']);
+  expect([told, asked()]).toEqual([['cleos: Line 2'], ['home', 'office', 'cleos']]);
 });
 
 test('on a member’s PC, a colleague who has yet to join is invited, and active from then on', async () => {
