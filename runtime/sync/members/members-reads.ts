@@ -74,12 +74,11 @@ export function shareMembersReads(services: Needs): () => void {
   };
 }
 
+/** Empty for a chat where they have read nothing: the other PC may know better, and answers for what it is told of. */
 function marksOf({ chats }: Needs, readerId: string, chatIds: readonly string[]): JsonObject {
-  const marks = chatIds.flatMap((chatId) => {
-    const read = chats.conversationStore.syncMembers(chatId).find(({ member_id }) => member_id === readerId)?.read_id;
-    return read ? [[chatId, read] as const] : [];
-  });
-  return Object.fromEntries(marks);
+  const markIn = (chatId: string) =>
+    chats.conversationStore.syncMembers(chatId).find(({ member_id }) => member_id === readerId)?.read_id;
+  return Object.fromEntries(chatIds.map((chatId) => [chatId, asText(markIn(chatId))]));
 }
 
 function latestOfCompany(services: Needs): readonly string[] {
