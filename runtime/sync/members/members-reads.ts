@@ -54,6 +54,7 @@ export function shareMembersReads(services: Needs): () => void {
     return { reads: marksOf(services, readerId, take(readerId, asObject(sent).reads)) };
   });
   const stops = [
+    bus.on('ids.moved', () => known.clear()),
     bus.on('conversation.upserted', ({ id, members }) => {
       for (const { kind, memberId, readSeq } of members) {
         if (kind !== 'human' || readSeq <= (known.get(`${id}/${memberId}`) ?? 0)) continue;
