@@ -14,6 +14,11 @@ export function ownSetting(personId: string): `own:${string}` {
   return `own:${personId}`;
 }
 
+/** What a page or an agent may see of a chat's settings: who has muted or pinned it is theirs to know. */
+export function withoutOwn(settings: ChatSettings): ChatSettings {
+  return Object.fromEntries(Object.entries(settings).filter(([name]) => !name.startsWith(ownSetting(''))));
+}
+
 /** On their own PC, a member is the one who is called "human". */
 export function ownInChat(settings: ChatSettings, personId: string): OwnInChat {
   if (personId === humanId) return settings;

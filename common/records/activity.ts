@@ -11,7 +11,7 @@ export interface LiveActivity {
   conversationId?: string;
   /** The chats it works in. */
   chats?: string[];
-  /** By chat, the last line that it has taken in on its way. */
+  /** By chat, when the last line was written that it has taken in on its way: each device numbers lines differently. */
   heard?: Record<string, number>;
   taskId?: string;
   origin?: Origin;

@@ -250,7 +250,8 @@ test('a steered line counts once the engine confirms it, and that of another cha
   const heard = () => services.turns.activity()[0]?.heard;
   expect(heard()).toBeUndefined();
   for (const { taken } of steered) taken?.();
-  expect(heard()).toEqual({ [own]: 2, [answered]: 1, [other]: 2 });
+  const writtenAt = (chatId: string) => services.chats.messages(chatId).at(-1)?.createdAt;
+  expect(heard()).toEqual({ [own]: writtenAt(own), [answered]: writtenAt(answered), [other]: writtenAt(other) });
   say(own, 'Never seen');
   const missed = vi.fn();
   expect(await services.turns.tell(ben, turn.runId, 'A note', missed)).toBe('taken');

@@ -126,6 +126,8 @@ test('what a partner mutes or pins stays so for them alone', async () => {
   expect([await seen(), toldOf()]).toEqual([[true, 'off', false], ['elsewhere']]);
   person.mockReturnValue(humanId);
   expect([await seen(), toldOf()]).toEqual([[false, undefined, undefined], ['here']]);
+  const answers = [await callMethod(services, 'chats.list', {}), await callMethod(services, 'chats.update', { id })];
+  expect(JSON.stringify(answers)).not.toContain(`:${ann}`);
   await callMethod(services, 'chats.update', { id, settings: { notifications: 'off' } });
   person.mockReturnValue(ann);
   await callMethod(services, 'chats.update', { id, pinned: false, settings: { notifications: null, sound: null } });

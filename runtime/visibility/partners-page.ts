@@ -9,6 +9,7 @@ import type { ChatSummary } from '../../common/records/conversation.ts';
 import type { Person } from '../../common/records/person.ts';
 import type { Settings } from '../../common/settings/settings.ts';
 import type { Services } from '../services.ts';
+import { ConversationStore } from '../storage/chats/conversation-store.ts';
 import { colleagueUnread } from './chat-access.ts';
 import { idForColleague, idFromColleague } from './ids-for-colleague.ts';
 
@@ -75,7 +76,11 @@ export class PartnersPage {
     const member = chat.members.find(({ memberId }) => memberId === this.personId);
     const { unread, important } = colleagueUnread(this.services.db, { member, times: 'all' });
     const isOthers = isDirectChat(chat) && !member;
-    const { pinned = false, notifications, sound } = ownInChat(chat.settings, this.personId);
+    const {
+      pinned = false,
+      notifications,
+      sound,
+    } = ownInChat(new ConversationStore(this.services.db).get(chat.id)?.settings ?? {}, this.personId);
     return {
       ...chat,
       unread,

@@ -151,13 +151,14 @@ test('a chat says why the person’s line has no answer yet', async () => {
   await hear('[[hang:shell]]', agentId);
   await chat.send('Are you there?');
   await page.getByText('Busy with “Orders” · answers as soon as it can').waitFor();
-  const reader = { agentId, runId: 'run_1', startedAt: Date.now(), conversationId: orders.id, heard: { [chatId]: 99 } };
+  const heard = { [chatId]: Date.now() };
+  const reader = { agentId, runId: 'run_1', startedAt: Date.now(), conversationId: orders.id, heard };
   link.push('agent.activity', { active: [reader], open: [] });
   await page.getByText('Has read it, busy with “Orders” · answers as soon as it can').waitFor();
   const atWork = { agentId, runId: 'run_1', startedAt: 0, chats: [chatId] };
   link.push('agent.activity', { active: [atWork], open: [] });
   await page.getByTitle('It is read at the next step').waitFor();
-  link.push('agent.activity', { active: [{ ...atWork, heard: { [chatId]: 99 } }], open: [] });
+  link.push('agent.activity', { active: [{ ...atWork, heard }], open: [] });
   await page.getByTitle('It is read at the next step').waitFor({ state: 'detached' });
   const held = { cause: 'crowded', why: '', taskIds: [], count: 2 };
   link.push('agent.activity', { active: [], open: [{ agentId, open: 1, held }] });

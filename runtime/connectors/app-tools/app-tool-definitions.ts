@@ -1,7 +1,7 @@
 import type { ConnectorTransport } from '../../../common/connectors/transports.ts';
-import { asObject, asText, type JsonObject } from '../../../common/json.ts';
+import { asObject, asText, isPlainObject, type JsonObject } from '../../../common/json.ts';
 import { isConnectorId } from '../../../common/records/connected-app.ts';
-import { cutText } from '../../../common/text/cut-text.ts';
+import { cutText, firstChars } from '../../../common/text/cut-text.ts';
 import { plainSnippet } from '../../../common/text/plain-text.ts';
 import { urlHost } from '../../../common/web-hosts.ts';
 import type { ToolPass } from '../../security/gate/gate-request.ts';
@@ -14,7 +14,7 @@ import type { Addressee } from '../../tools/tool-effect.ts';
 import { usualPathArgs } from '../../tools/usual-path-args.ts';
 import type { McpTool } from '../mcp/app-connection.ts';
 import type { AppToolHost, ToolTraits } from './app-tool.ts';
-import { AppTool, addresseesIn, textsIn } from './app-tool.ts';
+import { AppTool, addresseesIn } from './app-tool.ts';
 import { priceRefusal } from './call-failure.ts';
 import { appInputSchema } from './input-schema.ts';
 import { mailboxToolTraits } from './mailbox-tool.ts';
@@ -138,6 +138,7 @@ function passOf({ connector, tool, app, title }: AppTool, { apps }: Services): T
 }
 
 const heads = ['to', 'cc', 'bcc'];
+const maxIdChars = 300;
 
 /** What a letter needs beside its addresses, and no look does. Of all tools, only one that writes letters takes a "cc". */
 function letterWordsOf(tools: readonly McpTool[]): Set<string> {
@@ -156,10 +157,17 @@ function addresseesOf({ app, title, letterWords }: AppTool, args: JsonObject): A
   const named = addresseesIn(args, isAddresses);
   const isLetter = Object.keys(args).some((name) => letterWords.has(name));
   if (!isLetter || addresseesIn(heads.map((name) => args[name])).length > 0) return named;
-  const about = Object.entries(args).flatMap(([name, value]) => (letterWords.has(name) ? [] : textsIn(value)));
+  const about = Object.entries(args).flatMap(([name, value]) => (letterWords.has(name) ? [] : idsIn(value)));
   const answered = about.filter((text) => !isAddresses(text));
   if (answered.length === 0 && named.length > 0) return named;
   return [...named, { address: `the people of "${answered.join(', ') || title}" in ${app}` }];
+}
+
+/** Texts and numbers. A list of objects, such as files, says nothing of who gets the letter. */
+function idsIn(value: unknown): string[] {
+  if (typeof value === 'string' || typeof value === 'number') return [firstChars(String(value), maxIdChars)];
+  if (Array.isArray(value)) return value.filter((each) => !isPlainObject(each)).flatMap(idsIn);
+  return isPlainObject(value) ? Object.values(value).flatMap(idsIn) : [];
 }
 
 /** Nobody knows the app's arguments, and the agent may call them anything. */

@@ -76,7 +76,7 @@ export function addresseesIn(value: unknown, isAddresses = (_: string) => true):
     .flatMap((text) => parseAddresses(text).map(({ address }) => ({ address })));
 }
 
-export function textsIn(value: unknown): string[] {
+function textsIn(value: unknown): string[] {
   if (typeof value === 'string') return [value];
   return Array.isArray(value) || isPlainObject(value) ? Object.values(value).flatMap(textsIn) : [];
 }

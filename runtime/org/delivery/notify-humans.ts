@@ -34,7 +34,8 @@ export function lineNotices(
   if (readers.length === 0 || line.authorKind === 'system' || isCallNoteRow(line) || chatKind(chat) === 'team')
     return [];
 
-  const wantsMentions = (memberId: string) => chatLevel(ownInChat(chat.settings, memberId)) === 'mentions';
+  const wantsMentions = (memberId: string) =>
+    chatLevel(ownInChat(services.chats.get(chat.id)?.settings ?? {}, memberId)) === 'mentions';
   const sender = senderName(services, line);
   const isGroup = members.length > 2 || chat.task;
   const asked = askedInLine(services, line);

@@ -1,7 +1,7 @@
 import { isAbsolute, resolve } from 'node:path';
 import { lastActivity } from '../../../common/chats/chat-list-rules.ts';
 import type { SearchHit } from '../../../common/chats/method-answers.ts';
-import { type OwnInChat, ownInChat, ownInChatPatch } from '../../../common/chats/own-in-chat.ts';
+import { type OwnInChat, ownInChat, ownInChatPatch, withoutOwn } from '../../../common/chats/own-in-chat.ts';
 import { dropUndefined, type EachField } from '../../../common/columns.ts';
 import { OstrelError, throwNotFound } from '../../../common/errors.ts';
 import { sentOf } from '../../../common/fields/fields.ts';
@@ -156,7 +156,8 @@ const updateChat: Handler<'chats.update'> = (params, context) => {
   const { parentId, ...settings } = patch;
   const person = personOfCall(context);
   if ('parentId' in patch) setChatParent(services, id, parentId ?? null, person);
-  if (person === humanId) return services.chats.update(id, { title, pinned, settings }, person);
+  const shown = (chat: Conversation) => ({ ...chat, settings: withoutOwn(chat.settings) });
+  if (person === humanId) return shown(services.chats.update(id, { title, pinned, settings }, person));
   // The chat's are the owner's.
   const { notifications, sound, ...companys } = settings;
   const before = ownInChat(services.chats.require(id).settings, person);
@@ -165,7 +166,7 @@ const updateChat: Handler<'chats.update'> = (params, context) => {
     notifications: 'notifications' in settings ? notifications : before.notifications,
     sound: 'sound' in settings ? sound : before.sound,
   } satisfies EachField<OwnInChat>;
-  return services.chats.update(id, { title, settings: { ...companys, ...ownInChatPatch(person, own) } }, person);
+  return shown(services.chats.update(id, { title, settings: { ...companys, ...ownInChatPatch(person, own) } }, person));
 };
 
 const archiveChat: Handler<'chats.archive'> = ({ id }, { services }) => {

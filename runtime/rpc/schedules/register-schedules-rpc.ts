@@ -58,7 +58,9 @@ const updateSchedule: Handler<'schedules.update'> = (params, context) => {
 
   refuseOthersWords(schedule, patch, by);
   const text = scheduleText(schedule);
-  if (params.body && params.over !== undefined && params.over.trim() !== text.trim()) {
+  // Once its answer was lost, a change is sent again over a text that it has replaced by itself.
+  const known = [params.over, params.body].map((each) => each?.trim());
+  if (params.body && params.over !== undefined && !known.includes(text.trim())) {
     const message = `Somebody has changed it meanwhile: ${quoted(text, 300)}. Save again to put your text in its place.`;
     throw new OstrelError('conflict', message, { details: { text } });
   }

@@ -69,7 +69,7 @@ test('a planned message waits while somebody changes it, and goes out once', asy
 test('a text that somebody else has changed is replaced only by one who has read it', async () => {
   const { call, agent, post } = await setUp();
   const { id } = post(hourly, { ownerId: 'human', payload: { body: 'At six' } });
-  await call('update', { id, body: 'At seven', over: 'At six' });
+  for (const _ of ['lost answer', 'again']) await call('update', { id, body: 'At seven', over: 'At six' });
   await expect(call('update', { id, body: 'At eight', over: 'At six' }, agent)).rejects.toThrow('Only the author');
   await expect(call('update', { id, body: 'At eight', over: 'At six' })).rejects.toMatchObject({
     code: 'conflict',

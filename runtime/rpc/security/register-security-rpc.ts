@@ -18,7 +18,8 @@ const saveTopic: Handler<'security.saveTopic'> = (params, { services, scope }) =
     );
   }
   const { mode, topic, text, over } = params;
-  const both = text && withBoth(text, over, services.securityTexts.text(mode, topic), maxSecurityTextChars);
+  const both =
+    text === null ? null : withBoth(text, over, services.securityTexts.text(mode, topic), maxSecurityTextChars);
   return services.securityTexts.save(mode, topic, both, changeAuthor(services, scope));
 };
 

@@ -16,7 +16,7 @@ async function withLetters() {
   const takes = (properties: JsonObject, required: string[] = []) => ({ type: 'object', properties, required });
   played.tools = [
     { name: 'send', inputSchema: takes({ to: {}, cc: {}, ...texts }, ['to', 'subject', 'text']) },
-    { name: 'reply', inputSchema: takes({ id: {}, ...thread, text: {} }) },
+    { name: 'reply', inputSchema: takes({ id: {}, files: {}, ...thread, text: {} }) },
     { name: 'label', inputSchema: takes({ ...thread, name: {} }) },
     { name: 'look', inputSchema: takes(thread), annotations: { readOnlyHint: true } },
   ];
@@ -59,12 +59,12 @@ test.each<[string, string, JsonObject, 'guest'?]>([
 test('an app that writes into a thread is asked about once for each, and not where it only sorts', async () => {
   const { call, services } = await withLetters();
   expect((await call('app.post.label', { thread: '18f3', name: 'Bills' })).isError).toBe(false);
-  for (const thread of ['18f3', '77aa']) {
-    const reply = () => call('app.post.reply', { thread, account, text: 'I come.' });
+  for (const about of [{ thread: '18f3' }, { thread: '77aa' }, { id: 4711 }, { id: 4712 }]) {
+    const reply = (file = 'a.pdf') => call('app.post.reply', { ...about, account, text: 'I come.', files: [{ file }] });
     const first = reply();
-    const text = expect.stringContaining(`the people of "${thread}" in`);
+    const text = expect.stringContaining(`the people of "${Object.values(about)}" in`);
     await expect.poll(() => services.security.requests()).toMatchObject([{ text }]);
     services.security.answer(services.security.requests()[0]!.id, 'once');
-    expect([(await first).isError, (await reply()).isError]).toEqual([false, false]);
+    expect([(await first).isError, (await reply('b.pdf')).isError]).toEqual([false, false]);
   }
 });

@@ -42,9 +42,12 @@ export function declinedText(names: Names, request: SecurityRequest): string {
   return `${blockedLead} ${person} declined ${wishOf(request) ?? `"${request.summary}"`}.${wroteText(names, request)}${rest} ${notDone()} ${goOn}`;
 }
 
-/** An agent may wait for two steps of one kind, as for two appointments to cancel. */
-function wishOf({ capability, wish }: SecurityRequest): string | undefined {
-  return wish && capability !== 'commands' ? `my request to ${wish}` : undefined;
+/**
+ * An agent may wait for two steps of one kind, as for two appointments to cancel. The words are for the person: in a turn for
+ * others they may name what these are not to know of.
+ */
+function wishOf({ capability, wish, forPeople }: SecurityRequest): string | undefined {
+  return wish && !forPeople && capability !== 'commands' ? `my request to ${wish}` : undefined;
 }
 
 /** What they wrote with their answer. */

@@ -55,6 +55,8 @@ test('a text that was changed meanwhile keeps both changes', async () => {
   await save('Ask first.\n\nNever log in or pay.', 'Ask first.\n\nNever log in.');
   await save('Ask Dana first.\n\nNever log in.', 'Ask first.\n\nNever log in.');
   expect(texts.text('secure', 'web')).toBe('Ask Dana first.\n\nNever log in or pay.');
+  await save('', 'Ask first.\n\nNever log in.');
+  expect(texts.text('secure', 'web')).toContain('Ask Dana first.');
   await expect(save('x'.repeat(3990), 'Ask first.')).rejects.toThrow('Both together are too long');
 });
 

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { humanId } from '../../../common/ids.ts';
 import { callMethod } from '../../../tests/support/call-method.ts';
 import { CompanyOfMembers } from './company-of-members.test-support.ts';
@@ -38,7 +38,9 @@ test('what a member chooses at their own PC holds for their phones too, at each 
   const allDay = { from: '00:00', to: '23:59' };
   const bobs = 'Bob reply; Bob important';
   expect(phonesHear()[0]).toBe(`Ann reply; Ann important; ${bobs}`);
-  expect(await choose('settings.update', { notifications: { quietHours: allDay } })).toBe(`Ann important; ${bobs}`);
+  vi.spyOn(anns.services.devices, 'call').mockRejectedValueOnce(new Error('The company’s PC is busy.'));
+  await choose('settings.update', { notifications: { quietHours: allDay } });
+  expect(await choose('settings.update', { preferences: { theme: 'dark' } })).toBe(`Ann important; ${bobs}`);
   expect(await choose('settings.update', { notifications: { quietHours: null, sound: false } })).toBe(
     `Ann reply, silent; Ann important, silent; ${bobs}`,
   );

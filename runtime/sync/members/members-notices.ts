@@ -51,7 +51,9 @@ export function tellOwnNotices(services: Needs): () => void {
       await devices.call(pc.id, 'people.notices', choices);
     } catch (error) {
       // An older version sends them all notices.
-      if (!(error instanceof OstrelError && error.message.startsWith('Unknown peer method'))) throw error;
+      if (error instanceof OstrelError && error.message.startsWith('Unknown peer method')) return;
+      told = undefined;
+      throw error;
     }
   }
   const tellSoon = () => void guardedAsync(log, 'the company was not told which notices its member wants', tell);

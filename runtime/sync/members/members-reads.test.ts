@@ -36,10 +36,15 @@ test('what a member reads on a phone is read on their own PC, and the other way 
   await say('Three');
   for (const pc of company.pcs) if (pc !== anns) anns.cut(pc);
   readOnPhone();
+  // Begun, and read to its end, before her PC hears of it.
+  const newId = chats.create({ title: 'Fair', agentIds: [], people: [ann], createdBy: humanId }).id;
+  chats.send({ conversationId: newId, authorId: humanId, body: 'Four' });
+  chats.markRead(newId, ann, chats.get(newId)?.lastSeq ?? 0);
   await company.settle();
   expect(await unread()).toEqual([0, 1]);
   await company.meet();
   expect(await unread()).toEqual([0, 0]);
+  expect((await callMethod(anns.services, 'chats.get', { id: newId })).unread).toBe(0);
   expect(onPhoneOf(bob)).toBe(3);
 });
 
@@ -63,4 +68,21 @@ test('a partner’s mark comes to their PC, and the owner’s to nobody', async 
   expect(await unread()).toBe(0);
   expect(told.filter((what) => what.includes(`"${humanId}"`))).toEqual([]);
   expect(told).not.toEqual([]);
+});
+
+test('who writes while cut off has not read what the others said meanwhile', async () => {
+  const { company, home, anns, ann } = await CompanyOfMembers.start();
+  for (const { services } of company.pcs) shareMembersReads(services);
+  await company.meet();
+  const { chats } = home.services;
+  const id = chats.create({ title: 'Launch', agentIds: [], people: [ann], createdBy: humanId }).id;
+  await company.settle();
+  for (const pc of company.pcs) if (pc !== anns) anns.cut(pc);
+  for (const body of ['One', 'Two']) chats.send({ conversationId: id, authorId: humanId, body });
+  company.clock.advance(1000);
+  anns.services.chats.send({ conversationId: id, authorId: humanId, body: 'From the train' });
+  await company.meet();
+  const readSeq = chats.members(id).find(({ memberId }) => memberId === ann)?.readSeq ?? 0;
+  const onPhone = chats.messages(id).filter(({ seq, authorId }) => seq > readSeq && authorId !== ann);
+  expect([onPhone.length, (await callMethod(anns.services, 'chats.get', { id })).unread]).toEqual([2, 2]);
 });

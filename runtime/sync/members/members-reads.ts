@@ -54,6 +54,7 @@ export function shareMembersReads(services: Needs): () => void {
     return { reads: marksOf(services, readerId, take(readerId, asObject(sent).reads)) };
   });
   const stops = [
+    bus.on('ids.moved', () => known.clear()),
     bus.on('conversation.upserted', ({ id, members }) => {
       for (const { kind, memberId, readSeq } of members) {
         if (kind !== 'human' || readSeq <= (known.get(`${id}/${memberId}`) ?? 0)) continue;
@@ -74,12 +75,11 @@ export function shareMembersReads(services: Needs): () => void {
   };
 }
 
+/** Empty for a chat where they have read nothing: the other PC may know better, and answers for what it is told of. */
 function marksOf({ chats }: Needs, readerId: string, chatIds: readonly string[]): JsonObject {
-  const marks = chatIds.flatMap((chatId) => {
-    const read = chats.conversationStore.syncMembers(chatId).find(({ member_id }) => member_id === readerId)?.read_id;
-    return read ? [[chatId, read] as const] : [];
-  });
-  return Object.fromEntries(marks);
+  const markIn = (chatId: string) =>
+    chats.conversationStore.syncMembers(chatId).find(({ member_id }) => member_id === readerId)?.read_id;
+  return Object.fromEntries(chatIds.map((chatId) => [chatId, asText(markIn(chatId))]));
 }
 
 function latestOfCompany(services: Needs): readonly string[] {

@@ -327,7 +327,8 @@ export class Steering {
     };
     const arrived = () => {
       settle();
-      turn.show({ heard: { ...turn.activity.heard, [chatId]: lastSeq } });
+      const [last] = services.chats.messages(chatId, { beforeSeq: lastSeq + 1, limit: 1 });
+      if (last) turn.show({ heard: { ...turn.activity.heard, [chatId]: last.createdAt } });
     };
     const isHeard = own || placeOfWords(services, turn).to === chatId;
     const told = isHeard ? text : `${text}\n\n${elsewhereText(chatId)}`;

@@ -99,7 +99,8 @@ test('an agent makes a table, saves it as a PDF, and is not told that it has clo
   await does('act', { name: 'Cancel', role: 'button', action: 'click', expect: { gone: true } });
   await call('computer.act', close);
   await does('act', { name: 'Don', role: 'button', action: 'invoke', expect: { gone: true } });
-  expect(await does('windows')).not.toContain('Calc');
+  // Beneath the list may stand where a pointer rested last.
+  expect(await does('windows')).not.toMatch(/^- window .*Calc/m);
 });
 
 test('an agent chooses a file for a web page', async () => {

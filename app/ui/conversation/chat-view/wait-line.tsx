@@ -74,7 +74,7 @@ function awaitedAgents(chat: Chat, [line, ...since]: readonly Line[], isAlone: b
     .filter((id) => isAlone || line.mentions.includes(id));
 }
 
-function agentWait(agentId: string, { conversationId, seq }: Line): string | undefined {
+function agentWait(agentId: string, { conversationId, createdAt }: Line): string | undefined {
   const agent = activeAgentsById.value.get(agentId);
   const paused = agent && pauseText(agent);
   if (paused) return paused;
@@ -82,7 +82,7 @@ function agentWait(agentId: string, { conversationId, seq }: Line): string | und
   if (away) return waitText('pcAway', away);
   const run = mainRunOf(agentId);
   if (run) {
-    const hasLine = (run.heard?.[conversationId] ?? 0) >= seq;
+    const hasLine = (run.heard?.[conversationId] ?? 0) >= createdAt;
     return waitText(hasLine ? 'heard' : 'elsewhere', { name: workName(run) });
   }
   const held = openWorkOf(agentId)?.held;

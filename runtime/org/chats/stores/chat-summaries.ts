@@ -1,5 +1,6 @@
 import { chatKind } from '../../../../common/chats/chat-kind.ts';
 import { maxUnread } from '../../../../common/chats/line-news.ts';
+import { withoutOwn } from '../../../../common/chats/own-in-chat.ts';
 import { jsonList, type Row, toJson } from '../../../../common/columns.ts';
 import { humanId } from '../../../../common/ids.ts';
 import type { ChatSummary, Conversation, Member } from '../../../../common/records/conversation.ts';
@@ -42,7 +43,8 @@ export function chatSummaries(db: Database, chats: readonly ChatWithMembers[]): 
 
 function summaryOf(chat: ChatWithMembers, row: Row, { counts }: Row): ChatSummary {
   const [unread = 0, important = 0] = jsonList<number>(counts);
-  const summary: ChatSummary = { ...chat, unread, openTasks: Number(row.open_tasks) };
+  const settings = withoutOwn(chat.settings);
+  const summary: ChatSummary = { ...chat, settings, unread, openTasks: Number(row.open_tasks) };
   if (important > 0) summary.importantUnread = important;
   if (row.id) summary.last = messageFromRow(row);
   if (row.is_task_room) summary.task = true;

@@ -63,6 +63,13 @@ test('work shows on the person’s other PC with its PC, ends there at once, and
   expect(home.activity.elsewhere()).toEqual([shown]);
   expect(home.activity.of('launch')).toEqual([shown]);
 
+  // It has lines from many chats.
+  const heard = Object.fromEntries(Array.from({ length: 300 }, (_, n) => [`1.1.${n}`, 1_800_000_000_000]));
+  laptop.activity.set(run('r1', { heard }));
+  laptop.activity.announce();
+  await timers.pass(500);
+  expect(Object.keys(home.activity.elsewhere()[0]?.heard ?? {})).toContain('1.1.299');
+
   // Its clock is set back, which holds nothing up.
   const { clock } = laptop.services;
   laptop.services.clock = { now: () => clock.now() - 7_200_000 };

@@ -55,12 +55,13 @@ const kinds = {
 } as const;
 
 export function entryWire(activity: object): WireEntry | undefined {
-  const { deviceId: _pc, toolCalls: _calls, note, step, chats, ...more } = activity as JsonObject;
+  const { deviceId: _pc, toolCalls: _calls, note, step, chats, heard, ...more } = activity as JsonObject;
   const entry = dropUndefined({
     ...more,
     note: firstChars(asText(note), maxNoteChars),
     step: firstChars(asText(step), maxNoteChars) || undefined,
     chats: Array.isArray(chats) ? chats.filter((id) => typeof id === 'string').slice(0, maxChats) : undefined,
+    heard: isPlainObject(heard) ? Object.fromEntries(Object.entries(heard).slice(-maxChats)) : undefined,
   });
   return soundEntry(Object.fromEntries(Object.entries(entry).map(([name, value]) => [keys[name] ?? name, value])));
 }

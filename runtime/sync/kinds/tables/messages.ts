@@ -189,10 +189,10 @@ class NewPlaces {
       if (room.reads.has(memberId)) move(room, memberId);
     }
     for (const [memberId, read] of room.reads) {
-      // The person's own mark comes from their other PC, before the lines.
+      // The person's own mark comes from their other PC, before the lines. Colleagues have not read what was said here meanwhile.
       const follows = first
         ? read === before && !(isReadElsewhere && memberId === humanId && !room.waiting.has(memberId))
-        : memberId === authorId && (authorKind === 'human' || (authorKind !== 'system' && read === before));
+        : memberId === authorId && (authorId === humanId || (authorKind !== 'system' && read === before));
       if (follows) move(room, memberId);
     }
     room.isHistory &&= isReadElsewhere;

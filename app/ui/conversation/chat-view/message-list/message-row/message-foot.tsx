@@ -84,7 +84,7 @@ function waitsForTurn({ conversationId, createdAt, seq }: Line): boolean {
   const readers = runsInChat(conversationId).filter(({ startedAt }) => startedAt < createdAt);
   return readers.some(
     ({ agentId, heard }) =>
-      (heard?.[conversationId] ?? 0) < seq &&
+      (heard?.[conversationId] ?? 0) < createdAt &&
       chat?.members.some(({ memberId, readSeq }) => memberId === agentId && readSeq < seq) &&
       !linesOf(conversationId).some((line) => line.authorId === agentId && begunOf(line) > createdAt),
   );
