@@ -31,7 +31,7 @@ const releases: Record<string, { schema: number; sent: string }> = {
   '0.3.58': { schema: 149, sent: 'afefb5ec058d' },
   '0.3.59': { schema: 149, sent: '287d1bc5e892' },
   '0.3.60': { schema: 149, sent: '287d1bc5e892' },
-  '0.3.61': { schema: 149, sent: '2ea5fe618c4a' },
+  '0.3.61': { schema: 149, sent: '3845f2e26372' },
 };
 
 test('a version that stores or sends anything else than the last has a number of its own', () => {

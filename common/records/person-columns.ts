@@ -71,7 +71,7 @@ export const personFields = {
   asMember: { ...notToOthers, ...byApp },
   devices: { ...notToOthers, ...byApp },
   owner: { ...toAll, ...byApp },
-  roleSince: { ...toAll, ...byApp },
+  roleSince: { ...toAll, ...byApp, onMembersPcs: true },
   createdAt: { ...toAll, ...byApp },
   updatedAt: { ...toAll, ...byApp },
   joinedAt: { ...toAll, ...byApp },

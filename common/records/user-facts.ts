@@ -1,5 +1,5 @@
 import { jsonObject, orNull } from '../columns.ts';
-import { asText, type JsonObject } from '../json.ts';
+import { asNumber, asText, type JsonObject } from '../json.ts';
 import { unturned } from '../text/unturned.ts';
 import { maxAgentName, maxAgentRole, maxPersonName } from '../written-limits.ts';
 import { type Cell, cell } from './cells.ts';
@@ -27,6 +27,7 @@ const unsaid: Said = { columns: [] };
 const name = cell<string>((told) => unturned(asText(told)), unturned);
 const title = cell((told) => asText(told) || undefined, orNull<string>);
 const role = cell(personRole, (known) => known);
+const time = cell(asNumber, orNull<number>);
 const status = cell<Status>(
   (told) => (told === 'archived' || told === 'removed' ? told : 'active'),
   (known) => known,
@@ -49,6 +50,13 @@ export const userFacts = {
     kept: status,
     people: { columns: ['status'], means: (stored) => (stored === 'revoked' ? 'removed' : 'active') },
     agents: { columns: ['archived_at'], means: (at) => (at === undefined ? 'active' : 'archived') },
+    private: false,
+  },
+  /** Always said of people, for without it their PC may be a member's: 0 when they have had no other role. */
+  roleSince: {
+    kept: time,
+    people: { columns: ['scopes'], means: (scopes) => asNumber(jsonObject<JsonObject>(scopes)?.since) ?? 0 },
+    agents: unsaid,
     private: false,
   },
 } as const satisfies Readonly<Record<string, UserFact>> & Record<PersonFieldWith<{ onMembersPcs: true }>, UserFact>;

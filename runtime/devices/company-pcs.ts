@@ -124,9 +124,16 @@ export class CompanyPcs {
     return self !== undefined && this.memberAt(self) !== undefined;
   }
 
-  /** On a member's PC, those of the company that they work for. */
+  /** On a member's PC, those that have the records of the company they work for. That of a member who was made a CEO has not. */
   ofCompany(): Device[] {
-    return this.linked().filter((pc) => this.isFirms(pc));
+    return this.linked().filter((pc) => this.isFirms(pc) && this.#hasCompany(pc.n));
+  }
+
+  #hasCompany(n = 0): boolean {
+    return this.#read.get(`company at ${n}`, () => {
+      const seat = seatOf(this.services.db, n);
+      return !seat?.personId && !seat?.isUnproven;
+    });
   }
 
   isFirms(pc: Device): boolean {

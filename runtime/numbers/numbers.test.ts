@@ -123,6 +123,18 @@ test('a PC that does not know the owner’s name yet takes it from no other', ()
   expect(nameNow()).toBe('Dana Wolf');
 });
 
+test('an older version, which doesn’t say since when somebody leads, takes that from no PC which knows it', () => {
+  const { db } = numberedPc('Bob’s');
+  const ann = { n: 4, ref: 'per_ann', kind: 'human', addedAt: 1, name: 'Ann', status: 'active' } as const;
+  const since = (told: { role: 'ceo' | 'member'; roleSince?: number }) => {
+    putUser(db, { ...ann, ...told });
+    return userRows(db).find(({ ref }) => ref === ann.ref)?.facts?.roleSince;
+  };
+  expect([since({ role: 'ceo', roleSince: 7 }), since({ role: 'ceo' })]).toEqual([7, 7]);
+  // Made one anew, they lead since another time.
+  expect([since({ role: 'member' }), since({ role: 'ceo' })]).toEqual([undefined, undefined]);
+});
+
 test('what the company says of its people and agents is taken over once, whatever it is', () => {
   const { db, numbers, hire } = numberedPc('Ann’s');
   hire('Mia', 1);

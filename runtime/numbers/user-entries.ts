@@ -66,5 +66,6 @@ function othersFacts({ ref, facts }: UserRow, recorded: UserFacts | undefined): 
 }
 
 function ceoFacts(known: Partial<UserFacts> = {}): UserFacts {
-  return { ...known, name: known.name || unnamedOwner, role: 'ceo', title: known.title || 'CEO', status: 'active' };
+  const { name = '', title = '' } = known;
+  return { name: name || unnamedOwner, role: 'ceo', title: title || 'CEO', status: 'active' };
 }

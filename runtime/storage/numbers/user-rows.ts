@@ -75,8 +75,13 @@ export function writeUserFacts(db: Database, ref: string, told: UserFacts): bool
   const said = toldFacts({ ...told });
   if (!said.name) return false;
   const isUnnamed = ref === humanId && said.name === unnamedOwner;
-  const known = isUnnamed ? readFacts(db.get('SELECT facts FROM users WHERE ref = ?', [ref])?.facts) : undefined;
-  const facts = toJson({ ...said, name: known?.name ?? said.name });
+  // Versions before 0.3.61 don't say since when somebody leads the company.
+  const isUndated = said.role === 'ceo' && said.roleSince === undefined;
+  const known =
+    isUnnamed || isUndated ? readFacts(db.get('SELECT facts FROM users WHERE ref = ?', [ref])?.facts) : undefined;
+  const name = (isUnnamed && known?.name) || said.name;
+  const roleSince = isUndated && known?.role === 'ceo' ? known.roleSince : said.roleSince;
+  const facts = toJson({ ...said, name, roleSince });
   return db.run('UPDATE users SET facts = :facts WHERE ref = :ref AND facts IS NOT :facts', { facts, ref }).changes > 0;
 }
 

@@ -90,7 +90,7 @@ export class CompanyGates implements SyncGates {
       return here.personId ? this.company.withOrigin(unit) : unit;
     }
     if (isMember(there)) return here.personId ? undefined : toMember(services, this.given, unit, to, [here, there]);
-    return toCompany(services, this.company, unit, to, here.user);
+    return there.isUnproven ? undefined : toCompany(services, this.company, unit, to, here.user);
   }
 
   incoming(wire: SyncUnitWire, from: SyncPeer): Admitted | undefined {

@@ -376,6 +376,36 @@ test('a member’s own to-dos are joined by none of the company’s agents, and 
   expect(known.filter(({ text }) => /rival|another job/.test(String(text)))).toEqual([]);
 });
 
+test('who was made a CEO gets no colleague’s lines at the PC with which they had joined as a member', async () => {
+  const { company, home, office, bobs, ann, bob, chat, say } = await start();
+  const cleo = home.services.people.save({ name: 'Cleo', role: 'ceo' }).id;
+  const cleos = await company.join(home, 'cleos', cleo);
+  const plans = chat('Plans', [bob]);
+  home.services.people.save({ id: ann, role: 'ceo' });
+  await company.meet();
+  for (const pc of [home, office]) bobs.cut(pc);
+  const told: string[] = [];
+  company.onSaid = ({ from, to, what }) => {
+    const [line] = /Line \d/.exec(JSON.stringify(what) ?? '') ?? [];
+    if (from === bobs && line) told.push(`${to.name}: ${line}`);
+  };
+  const asked = () =>
+    company.pcs.flatMap(({ id, name }) => (bobs.services.pcs.ofCompany().some((pc) => pc.id === id) ? name : []));
+  say(bobs, plans, 'Line 1');
+  await company.settle();
+  expect([told.splice(0), asked()]).toEqual([['cleos: Line 1'], ['home', 'office', 'cleos']]);
+
+  // Older versions don't say since when somebody leads.
+  bobs.services.db.run("UPDATE users SET facts = json_remove(facts, '$.roleSince')");
+  say(bobs, plans, 'Line 2');
+  await company.settle();
+  expect([told, asked()]).toEqual([[], ['home', 'office']]);
+  // Only a PC of the company shares a chat of it.
+  chat('Budget', [bob], cleos);
+  await company.settle();
+  expect([told, asked()]).toEqual([['cleos: Line 2'], ['home', 'office', 'cleos']]);
+});
+
 test('on a member’s PC, a colleague who has yet to join is invited, and active from then on', async () => {
   const { company, home, anns, bob } = await start();
   const cleo = home.services.people.save({ name: 'Cleo' }).id;

@@ -217,9 +217,11 @@ export class MembersPlay {
     if (!isHeard || this.#random(3) > 0) return;
     // A CEO's PC would come back as one of the company's.
     for (const { services } of [home, office]) services.people.save({ id: personId, role: 'member' });
-    // Its signed removal, which isn't played here, has reached both.
-    for (const { services } of [home, office])
-      if (services.numbers.deviceByRef(pc.id)?.removedAt === undefined) services.devices.revoke(pc.id);
+    // Its signed removal, which isn't played here, has reached both, but for one that has yet to hear of the device itself.
+    for (const { services } of [home, office]) {
+      const device = services.numbers.deviceByRef(pc.id);
+      if (device && device.removedAt === undefined) services.devices.revoke(pc.id);
+    }
     const back = await company.takeBack(pc, this.#pick([home, office]) ?? home, personId);
     this.parts[pc === anns ? 'anns' : 'bobs'] = back;
     this.story.push(`${pc.name}: comes back`);

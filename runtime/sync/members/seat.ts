@@ -12,6 +12,8 @@ export interface Seat {
   isPc: boolean;
   /** The id of the member's entry. */
   personId?: string;
+  /** Its person leads the company, but nothing here proves that it isn't a member's PC: it is handed nothing. */
+  isUnproven?: true;
   /** Who sits there, as the company's records name them. */
   who: string;
 }
@@ -23,10 +25,13 @@ interface SeatRow {
   isCeo: number;
   wasMember: number;
   holdsCompany: number;
+  isUndated: number;
 }
 
 /** What this PC joined as. Of a CEO's, all that lies there is the company's, and stays that when they no longer lead. */
 const marks = { member: 'member-since', company: 'company-since' } as const;
+
+const since = "CASE WHEN p.id IS NULL THEN u.facts ->> '$.roleSince' ELSE coalesce(p.scopes ->> '$.since', 0) END";
 
 const joinedAs = "EXISTS (SELECT 1 FROM kv WHERE ns = 'sync' AND key = ? AND value = CAST(d.added_at AS TEXT))";
 
@@ -38,8 +43,9 @@ export function seatOf(db: Database, device: number): Seat | undefined {
   const row = db.get<SeatRow>(
     `SELECT u.n AS user, d.kind, u.ref,
        CASE WHEN p.id IS NULL THEN u.facts ->> '$.role' ELSE p.scopes ->> '$.role' END IS 'ceo' AS isCeo,
-       d.added_at < coalesce(p.scopes ->> '$.since', 0) OR (d.self AND ${joinedAs}) AS wasMember,
-       d.self AND ${joinedAs} AS holdsCompany
+       d.added_at < ${since} OR (d.self AND ${joinedAs}) AS wasMember,
+       d.self AND ${joinedAs} AS holdsCompany,
+       ${since} IS NULL AND NOT d.self AS isUndated
      FROM devices d JOIN users u ON u.n = d.user_n LEFT JOIN people p ON p.id = u.ref
      WHERE d.n = ?`,
     [marks.member, marks.company, device],
@@ -48,7 +54,15 @@ export function seatOf(db: Database, device: number): Seat | undefined {
   const { user, kind, ref, isCeo, wasMember, holdsCompany } = row;
   const isPc = kind === 'pc';
   const isCompanys = ref === humanId || (isPc && (holdsCompany === 1 || (isCeo === 1 && wasMember !== 1)));
-  return { device, user, isPc, who: ref, ...(!isCompanys && { personId: ref }) };
+  if (!isCompanys) return { device, user, isPc, who: ref, personId: ref };
+  const isUnproven = ref !== humanId && row.isUndated === 1 && !hasBroughtRecords(db, device);
+  return { device, user, isPc, who: ref, ...(isUnproven && { isUnproven }) };
+}
+
+/** Only a PC of the company does. Versions before 0.3.61 don't say since when somebody leads. */
+function hasBroughtRecords(db: Database, device: number): boolean {
+  const sql = `SELECT 1 FROM devices d JOIN kv ON kv.value = json_quote(d.id) WHERE d.n = ? AND kv.ns = 'sync.origin' LIMIT 1`;
+  return db.get(sql, [device]) !== undefined;
 }
 
 export function keepsCompany(db: Database, device: number): boolean {
