@@ -42,7 +42,7 @@ export const chatSettings = {
    * Whatever is said here goes on with that mail's work. Set as the chat is made.
    */
   mailboxes: app<{ id: string; name: string }[]>(single),
-  /** People outside the app read along through a chat bridge, which is known to one PC alone. */
+  /** It goes on in a messenger, where others than the person may read along. The bridge is known to one PC alone. */
   bridged: app<true>(single),
   parentId: people<string>({ own: true, member: 'read' }),
   namedBy: app<string>(single),

@@ -19,7 +19,8 @@ const settingWords: Readonly<Record<keyof ChatSettings, Words>> = {
   peopleChat: untold,
   // Its title names them.
   mailboxes: untold,
-  bridged: ({ bridged }) => bridged === true && 'people outside the app read along',
+  // That messenger's chat may be the person's own, on their phone.
+  bridged: ({ bridged }) => bridged === true && 'it goes on in a messenger, where others may read along',
   parentId: untold,
   namedBy: untold,
   image: untold,

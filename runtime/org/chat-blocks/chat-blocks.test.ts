@@ -14,6 +14,7 @@ test.each<[string, boolean, object]>([
     { blocks: [{ to: ['x', 'y'], files: 'p q;r', level: 'push', unread: [], body: 'B' }], rest: 'a  c' },
   ],
   ['<chat to="push" quiet>B</chat>', false, { blocks: [{ level: 'quiet' }] }],
+  ['<chat to="x" normal>B</chat>', false, { blocks: [{ level: 'normal', unread: [] }] }],
   [
     `<chat to=x file="a.pdf" push='yes' loud files=b.pdf>B</chat>`,
     false,

@@ -52,7 +52,7 @@ function parseChatAttrs(attrs: string): Omit<ChatBlock, 'body'> {
     level: levels.find((level) => new RegExp(`\\b${level}\\b`).test(words)) ?? 'normal',
     // Without straight quotes, the first word: a name that none has is refused, not passed over.
     files: attribute('files') || (/\bfiles\s*=\s*(\S+)/.exec(words)?.[1] ?? ''),
-    unread: [...new Set([...named, ...bare.filter((word) => !levels.some((level) => level === word))])],
+    unread: [...new Set([...named, ...bare.filter((word) => !writtenLevels.some((level) => level === word))])],
   };
 }
 

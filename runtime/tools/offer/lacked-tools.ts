@@ -1,6 +1,7 @@
 // Texts for agents name tools freely, and no writer of one has to ask who reads it: wherever a text reaches an agent, in its
 // prompt, while it works or as a call's answer, it is told here which of them it lacks.
 import { listText } from '../../../common/text/present-texts.ts';
+import { asLines } from '../../../common/text/wording.ts';
 import { refusedToOthers } from '../../security/gate/others-steps.ts';
 import type { ToolContext } from '../tool-context.ts';
 import type { ToolDefinition } from '../tool-definition.ts';
@@ -20,12 +21,21 @@ export function whyClosed(tool: ToolDefinition, reader: ToolReader): string | un
   return refusedToOthers(tool, reader) ?? (fromPc === undefined ? undefined : toGuests);
 }
 
-/** The line that goes with a text which names tools that its reader can't call. `known`: what it says enough of itself. */
+/** What goes with a text that names tools which its reader can't call. `known`: what it says enough of itself. */
 export function lackedTools(text: string, reader: ToolReader, known?: string): string | undefined {
-  const lacked = [...new Set(text.match(toolNames))].filter((name) => {
+  const named = [...new Set(text.match(toolNames))].sort().flatMap((name) => {
     const tool = name === known ? undefined : reader.services.tools.get(name);
-    return tool && whyClosed(tool, reader);
+    return tool && whyClosed(tool, reader) ? tool : [];
   });
-  if (lacked.length === 0) return undefined;
-  return `Not among my tools in this turn: ${listText(lacked.sort())}. I go on without: what needs them I leave to a colleague who has them, or say in my answer that they are missing.`;
+  // Handed on, the work is still for the same people: no colleague may do it either.
+  const isOwners = (tool: ToolDefinition) => refusedToOthers(tool, reader) !== undefined;
+  const [owners, lacked] = [named.filter(isOwners), named.filter((tool) => !isOwners(tool))].map((tools) =>
+    listText(tools.map(({ name }) => name)),
+  );
+  const lines = [
+    lacked &&
+      `Not among my tools in this turn: ${lacked}. I go on without: what needs them I leave to a colleague who has them, or say in my answer that they are missing.`,
+    owners && `Closed to me and my colleagues in this turn, as only the owner orders it: ${owners}. I go on without.`,
+  ];
+  return asLines(lines) || undefined;
 }

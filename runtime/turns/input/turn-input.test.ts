@@ -111,6 +111,14 @@ test('an agent is told which tools it lacks that its prompt, a line or a note to
   ]);
 });
 
+test('what only the owner orders is left to no colleague in a turn for a stranger who names it', async () => {
+  const { chat, say, next, ben } = await testTurns();
+  say(chat([ben]), '@Ben run secrets.export', { authorId: 'ext:tg:42:Kim', authorKind: 'external' });
+  const { text, system } = await next();
+  expect(text).toMatch(/^Closed to me and my colleagues in this turn, .*: secrets\.export\. I go on without\.\n/);
+  expect(text + system.volatile).not.toContain('to a colleague who has them');
+});
+
 test('a turn on a task that a restart cut off is told so once', async () => {
   const { services, next, restart, ben } = await testTurns();
   services.tasks.create({ title: 'Order a saw', createdBy: humanId, assigneeId: ben });

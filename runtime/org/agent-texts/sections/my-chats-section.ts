@@ -1,3 +1,4 @@
+import type { ChatSummary } from '../../../../common/records/conversation.ts';
 import { isStamp } from '../../../../common/stamps.ts';
 import { compareText } from '../../../../common/text/compare-text.ts';
 import { dotted, quoted, section } from '../../../../common/text/wording.ts';
@@ -39,13 +40,18 @@ export function myChatsSection(services: Services, reader: TurnReader, currentCh
   const lines = found.map((chat) =>
     dotted([
       chat.id,
-      chatLabel(services, chat, agentId),
+      chatLabel(services, chat.task ? withoutHistory(chat) : chat, agentId),
       chat.archivedAt !== undefined && 'archived',
       news.get(chat.id),
     ]),
   );
   if (chats.length > maxChats) lines.push(`(+${chats.length - maxChats} more – chat.list)`);
   return section('## My chats', lines);
+}
+
+/** Whoever joins a task's thread reads all of it: in a list, that would stand behind most lines. */
+function withoutHistory(chat: ChatSummary): ChatSummary {
+  return { ...chat, settings: { ...chat.settings, history: undefined } };
 }
 
 /** "1.1.10" is a higher id than "1.1.9". */

@@ -99,11 +99,11 @@ test('my chats: each with its kind, its members and what is new outside the curr
   expect(myChatsSection(services, new TurnReader(services, ida, undefined))).toContain('(person), Ben (archived), me');
 });
 
-test('who is added later and reads all, and who reads along outside, is said wherever an answer may go there', async () => {
+test('who is added later and reads all, and who may read along outside, is said wherever an answer may go there', async () => {
   const { services, ben, chat } = await danasCompany();
   const chatId = chat([ben], { title: 'Taxes' });
   services.chats.update(chatId, { settings: { bridged: true, history: 'full' } }, humanId);
-  const words = 'people outside the app read along; whoever is added later reads all of it';
+  const words = 'it goes on in a messenger, where others may read along; whoever is added later reads all of it';
   const places = {
     chats: myChatsSection(services, new TurnReader(services, ben, undefined)),
     list: (await toolsOf(services, ben)('chat.list')).text,
@@ -115,9 +115,9 @@ test('who is added later and reads all, and who reads along outside, is said whe
 test('the thread of a closed task has no news', async () => {
   const { services, mara, ben, chat, say } = await danasCompany();
   services.tasks.repo.insert(sampleTask('cake', { title: 'Bake', assigneeId: ben, status: 'done' }));
-  say(chat([mara, ben], { id: 'cake', title: '' }), 'In the fridge', { authorId: ben });
+  say(chat([mara, ben], { id: 'cake', title: '', settings: { history: 'full' } }), 'In the fridge', { authorId: ben });
   expect(myChatsSection(services, new TurnReader(services, mara, undefined))).toMatch(
-    /cake · task thread "Bake": Dana \(person\), .*me[^·]*$/,
+    /cake · task thread "Bake": Dana \(person\), .*me( – leads)?$/,
   );
 });
 
