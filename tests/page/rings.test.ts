@@ -61,6 +61,21 @@ test("an agent's ring sounds in every window, until one of them takes it", async
   await second.getByText(/^Call on /).waitFor();
 });
 
+test('a chat counts as never called only once all calls are listed', async () => {
+  const { page, link } = await openFirstChat();
+  const call = { conversationId: 'other', title: 'Other', startedAt: 1, endedAt: 2, state: 'ended', agents: ['Ava'] };
+  let count = 100;
+  link.answer = ({ method }) =>
+    method === 'calls.recent'
+      ? { calls: Array.from({ length: count }, (_, n) => ({ ...call, callId: `c${n}`, itemId: `m${n}` })) }
+      : undefined;
+  await page.evaluate(() => (location.hash = '#/calls'));
+  await page.getByRole('region', { name: 'Not called lately' }).waitFor();
+  count = 99;
+  await page.reload();
+  await page.getByRole('region', { name: 'Not called yet' }).waitFor();
+});
+
 test('what was missed while the link was down counts as missed once it is back', async () => {
   const { runtime, chatId, page, link } = await openFirstChat();
   await expect.poll(() => link.answered).toContain('calls.recent');
