@@ -186,6 +186,21 @@ test('what is missing from the words is kept however short it is, or said to be 
   expect(finished).toMatchObject({ text: 'Not', kept: [], lost: 'The recording is gone.' });
 });
 
+test('a recording is gone only when the store says so', async () => {
+  const stored = new Map<string, unknown>();
+  const store = {
+    get: async (key: string) => stored.get(key),
+    set: async (key: string, value: unknown) => stored.set(key, value),
+    remove: async (key: string) => stored.delete(key),
+    values: async () => [...stored.values()],
+  };
+  const outbox = new RecordingOutbox(store);
+  const { key } = await outbox.hold(new Blob(['sound']), 'a.wav');
+  expect([(await outbox.read(key))?.size, await outbox.read('other')]).toEqual([5, undefined]);
+  store.get = store.values = () => Promise.reject(new Error('Busy'));
+  await expect(outbox.read(key)).rejects.toThrow('could not be read');
+});
+
 test('one take at a time: a later start or a cancel closes the microphone that is still opening', async () => {
   const { takes, microphones, say } = speaker();
   const ended: string[] = [];
