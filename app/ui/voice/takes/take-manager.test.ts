@@ -4,7 +4,7 @@ import type { Hearing } from '../../../../common/records/hearing.ts';
 import { attachmentOf } from '../../../../common/records/message.ts';
 import type { OnSamples } from '../../../../common/sound/open-capture.ts';
 import { RecordingOutbox } from './recording-outbox.ts';
-import { TakeJournal } from './take-journal.ts';
+import { leftTakes, TakeJournal } from './take-journal.ts';
 import { TakeManager } from './take-manager.ts';
 
 const blockMs = 32;
@@ -199,6 +199,18 @@ test('a recording is gone only when the store says so', async () => {
   expect([(await outbox.read(key))?.size, await outbox.read('other')]).toEqual([5, undefined]);
   store.get = store.values = () => Promise.reject(new Error('Busy'));
   await expect(outbox.read(key)).rejects.toThrow('could not be read');
+});
+
+test('what was cancelled stays so while the store cannot be read', async () => {
+  const marks: Record<string, string> = { 'ot.take-gone.take-1': 'cancelled' };
+  const localStorage = { removeItem: (key: string) => delete marks[key] };
+  vi.stubGlobal('localStorage', Object.setPrototypeOf(marks, localStorage));
+  const open = () => {
+    throw new Error('Busy');
+  };
+  vi.stubGlobal('indexedDB', { open });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  expect([await leftTakes(), Object.keys(marks)]).toEqual([[], ['ot.take-gone.take-1']]);
 });
 
 test('one take at a time: a later start or a cancel closes the microphone that is still opening', async () => {
