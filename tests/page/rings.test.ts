@@ -61,6 +61,18 @@ test("an agent's ring sounds in every window, until one of them takes it", async
   await second.getByText(/^Call on /).waitFor();
 });
 
+test('a person who calls does not get the picture of an agent of the same name', async () => {
+  const { runtime, page, link, agentId, chatId } = await openFirstChat();
+  await runtime.call('agents.update', { id: agentId, patch: { avatar: { kind: 'emoji', value: '🦊' } } });
+  await page.getByText('🦊').first().waitFor();
+  const ring = { conversationId: chatId, state: 'ringing', agentName: 'Manager', until: Date.now() + 60_000 };
+  const card = page.getByRole('alertdialog', { name: 'Manager calls' });
+  for (const calledBy of ['agent', 'person']) {
+    link.push('calls.live', { calls: [{ ...ring, callId: calledBy, rowId: calledBy, calledBy }] });
+    await expect.poll(() => card.getByText('🦊').count()).toBe(calledBy === 'agent' ? 1 : 0);
+  }
+});
+
 test('a chat counts as never called only once all calls are listed', async () => {
   const { page, link } = await openFirstChat();
   const call = { conversationId: 'other', title: 'Other', startedAt: 1, endedAt: 2, state: 'ended', agents: ['Ava'] };
