@@ -3,6 +3,7 @@ import { expect, test } from 'vitest';
 import { openPage } from './browser.ts';
 import { firstChat, launchSetUpRuntime, openFirstChat } from './chat-page.ts';
 import { keepTrack, say, silence, speakingProfile } from './microphone.ts';
+import { PhoneApp } from './phone-app.ts';
 
 /** The next opening of the microphone fails. */
 const refuseOnce = `{
@@ -71,6 +72,15 @@ test('a person who calls does not get the picture of an agent of the same name',
     link.push('calls.live', { calls: [{ ...ring, callId: calledBy, rowId: calledBy, calledBy }] });
     await expect.poll(() => card.getByText('🦊').count()).toBe(calledBy === 'agent' ? 1 : 0);
   }
+});
+
+test('who accepts a call on the phone itself is told when it has ended meanwhile', async () => {
+  const phone = await PhoneApp.open(await launchSetUpRuntime());
+  await expect.poll(async () => (await phone.posted('call.accepted')).length).toBe(1);
+  await phone.page.clock.install();
+  await phone.tell({ t: 'call.accepted', callId: 'over' });
+  await phone.page.clock.runFor(15_000);
+  await phone.page.getByText('Call not taken').waitFor();
 });
 
 test('a chat counts as never called only once all calls are listed', async () => {
