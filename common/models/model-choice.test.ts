@@ -25,6 +25,7 @@ test.each([
   [8192, 2000, 'pl', 'parakeet-tdt-0.6b-v3-int8'],
   [32_000, 2000, 'de', 'fastconformer-de-int8'],
   [4096, 2000, 'de', undefined],
+  [32_000, 8000, 'ja', undefined],
 ])('with %i MB, %i free, "%s" is heard by %s', (totalRamMb, freeRamMb, language, id) => {
   const offers = speechModelOffers({ totalRamMb, freeRamMb, cpuCores: 8 }, language, () => false);
   expect(offers.find(({ recommended, purpose }) => recommended && purpose === 'stt')?.id).toBe(id);

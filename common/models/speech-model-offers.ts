@@ -17,7 +17,7 @@ export interface SpeechModelOffer extends LocalSpeechModel {
   installed: boolean;
 }
 
-/** The local speech models as they suit this PC, with at most one recommended for each purpose. */
+/** The local speech models as they suit this PC, with at most one recommended for each purpose: one that knows the language. */
 export function speechModelOffers(
   hardware: Hardware,
   languageCode: string,
@@ -59,6 +59,6 @@ function recommend(offers: SpeechModelOffer[], language: string): SpeechModelOff
         moreLanguages(a, b),
     );
   const tight = offers.filter(({ fit }) => fit === 'tight').sort((a, b) => a.ramMb - b.ramMb || moreLanguages(a, b));
-  const ranked = [...good, ...tight];
-  return ranked.find(({ languages }) => languages.includes(language)) ?? ranked[0];
+  // One that does not know the language would write down, or say, something else.
+  return [...good, ...tight].find(({ languages }) => languages.includes(language));
 }

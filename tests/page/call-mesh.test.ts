@@ -15,6 +15,7 @@ test('two people hear each other, also when an answer between their windows got 
       }
     };
     const sent: string[] = [];
+    const heardIds = new Set<string>();
     const ids = ['ann/device:pc', 'ben/device:pc'];
     const meshes = new Map(ids.map((id, place) => [id, open(id, 500 * (place + 1))]));
 
@@ -32,7 +33,8 @@ test('two people hear each other, also when an answer between their windows got 
           if (!isLost) meshes.get(to)?.receive(me, signal);
         },
         othersSpeak() {},
-        hears() {},
+        hears: (id, on) => on && heardIds.add(id),
+        misses() {},
       });
     }
 
@@ -55,10 +57,15 @@ test('two people hear each other, also when an answer between their windows got 
       await new Promise((done) => setTimeout(done, 100));
     const pitches = await Promise.all(playing().map(pitch));
     for (const mesh of meshes.values()) mesh.close();
-    return { sent, pitches: pitches.sort((a, b) => a - b), stillPlaying: playing().length };
+    return {
+      sent,
+      heardIds: [...heardIds].sort(),
+      pitches: pitches.sort((a, b) => a - b),
+      stillPlaying: playing().length,
+    };
   });
   const wished = [500, 1000].map((hz) => expect.closeTo(hz, -2));
-  expect(heard).toMatchObject({ pitches: wished, stillPlaying: 0 });
+  expect(heard).toMatchObject({ heardIds: ['ann/device:pc', 'ben/device:pc'], pitches: wished, stillPlaying: 0 });
   // Only one side makes offers, so that they never cross.
   expect(heard.sent.slice(0, 5).sort()).toEqual(['answer', 'answer', 'hello', 'offer', 'offer']);
 });

@@ -91,7 +91,8 @@ test('sound and film are recorded in the composer, and reach the chat with their
   await record('Record audio');
   await hasRun(page, 2);
   expect(await devicesOf(page)).toEqual(['audio']);
-  await button('Stop').click();
+  await page.evaluate(() => unplugDevices());
+  await page.getByText('A device was disconnected.').waitFor();
   await attached(/^Recording .*\.wav$/);
   await record('Record video');
   await button('Photo').waitFor();

@@ -3,6 +3,7 @@ import { expect, test } from 'vitest';
 import { openPage } from './browser.ts';
 import { firstChat, launchSetUpRuntime, openFirstChat } from './chat-page.ts';
 import { keepTrack, say, silence, speakingProfile } from './microphone.ts';
+import { PhoneApp } from './phone-app.ts';
 
 /** The next opening of the microphone fails. */
 const refuseOnce = `{
@@ -59,6 +60,42 @@ test("an agent's ring sounds in every window, until one of them takes it", async
   await expect.poll(() => second.evaluate('stillOpen()')).toEqual([]);
 
   await second.getByText(/^Call on /).waitFor();
+});
+
+test('a person who calls does not get the picture of an agent of the same name', async () => {
+  const { runtime, page, link, agentId, chatId } = await openFirstChat();
+  await runtime.call('agents.update', { id: agentId, patch: { avatar: { kind: 'emoji', value: '🦊' } } });
+  await page.getByText('🦊').first().waitFor();
+  const ring = { conversationId: chatId, state: 'ringing', agentName: 'Manager', until: Date.now() + 60_000 };
+  const card = page.getByRole('alertdialog', { name: 'Manager calls' });
+  for (const calledBy of ['agent', 'person']) {
+    link.push('calls.live', { calls: [{ ...ring, callId: calledBy, rowId: calledBy, calledBy }] });
+    await expect.poll(() => card.getByText('🦊').count()).toBe(calledBy === 'agent' ? 1 : 0);
+  }
+});
+
+test('who accepts a call on the phone itself is told when it has ended meanwhile', async () => {
+  const phone = await PhoneApp.open(await launchSetUpRuntime());
+  await expect.poll(async () => (await phone.posted('call.accepted')).length).toBe(1);
+  await phone.page.clock.install();
+  await phone.tell({ t: 'call.accepted', callId: 'over' });
+  await phone.page.clock.runFor(15_000);
+  await phone.page.getByText('Call not taken').waitFor();
+});
+
+test('a chat counts as never called only once all calls are listed', async () => {
+  const { page, link } = await openFirstChat();
+  const call = { conversationId: 'other', title: 'Other', startedAt: 1, endedAt: 2, state: 'ended', agents: ['Ava'] };
+  let count = 100;
+  link.answer = ({ method }) =>
+    method === 'calls.recent'
+      ? { calls: Array.from({ length: count }, (_, n) => ({ ...call, callId: `c${n}`, itemId: `m${n}` })) }
+      : undefined;
+  await page.evaluate(() => (location.hash = '#/calls'));
+  await page.getByRole('region', { name: 'Not called lately' }).waitFor();
+  count = 99;
+  await page.reload();
+  await page.getByRole('region', { name: 'Not called yet' }).waitFor();
 });
 
 test('what was missed while the link was down counts as missed once it is back', async () => {

@@ -1,5 +1,6 @@
 import { asObjects, isPlainObject, type JsonObject, ownValue, trimmed } from '../../json.ts';
 import { countOf, cutText, oneLine } from '../../text/cut-text.ts';
+import { isPlainYes } from '../../text/plain-yes.ts';
 import { twoDigits } from '../../time/durations.ts';
 import {
   answerFields,
@@ -25,7 +26,7 @@ export function answerText(widget: JsonObject | undefined, answer: unknown, file
     case 'choice':
       return withNote(pickedLabels(widget, fields).join(', ') || 'Answered');
     case 'approve':
-      return withNote(fields.approved === false || picks(fields).some((pick) => /^no$/i.test(pick)) ? 'No' : 'Yes');
+      return withNote(approvalText(fields)) || 'Answered';
     case 'confirm':
       return withNote(trimmed(widget.confirmLabel) || 'Done');
     case 'review':
@@ -69,6 +70,14 @@ function pickedLabels(widget: JsonObject, answer: JsonObject): string[] {
   const options = asObjects(widget.options).filter(({ label }) => trimmed(label));
   const optionOf = (pick: string) => options.find(({ value, label }) => answerWords(value ?? label)[0] === pick);
   return picks(answer).map((pick) => trimmed(optionOf(pick)?.label) || pick);
+}
+
+/** Only a yes is read as one: the asker may pay for it. Other words stand as they are. */
+function approvalText({ approved, ...fields }: JsonObject): string {
+  if (typeof approved === 'boolean') return approved ? 'Yes' : 'No';
+  const picked = picks(fields);
+  if (picked.some((pick) => /^no$/i.test(pick))) return 'No';
+  return picked.length > 0 && picked.every(isPlainYes) ? 'Yes' : picked.join(', ');
 }
 
 function recordText(length: unknown): string {

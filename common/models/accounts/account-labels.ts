@@ -9,10 +9,14 @@ export function typedLabel(label: string | undefined): string {
   return firstChars(label?.trim() ?? '', maxLabelLength);
 }
 
-/** "Codex", then "Codex 2". */
+/** "Codex", then "Codex 2". No other account has it. */
 export function defaultLabel(provider: string, accounts: readonly Account[]): string {
-  const count = accounts.filter((account) => account.provider === provider).length;
-  return count === 0 ? providerName(provider) : `${providerName(provider)} ${count + 1}`;
+  const name = providerName(provider);
+  const taken = new Set(accounts.map(({ label }) => label.trim()));
+  let number = accounts.filter((account) => account.provider === provider).length + 1;
+  const label = () => (number === 1 ? name : `${name} ${number}`);
+  while (taken.has(label())) number++;
+  return label();
 }
 
 /** Of the Anthropic key that holds a Claude plan's API credits: an ordinary account, known by its label, which follows the plan's. */

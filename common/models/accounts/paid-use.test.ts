@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { Account, UsageWindow } from '../../records/account.ts';
-import { shortAccountNames } from './account-labels.ts';
+import { defaultLabel, shortAccountNames } from './account-labels.ts';
 import { engineAccounts } from './account-order.ts';
 import { blockedUntil } from './blocked.ts';
 import { accountHoldText } from './hold-text.ts';
@@ -92,4 +92,12 @@ test('holds and short names read as the person sees them', () => {
     logins.map(([label, name]) => plan({ id: name, label, email: `${name}@example.com` })),
   );
   expect([...names.values()]).toEqual(['lee', 'park', 'Work', 'ben.b']);
+});
+
+test('a new account is never called like another one', () => {
+  const labelled = (...labels: string[]) => labels.map((label) => plan({ provider: 'codex', label }));
+  const labels = [[], ['Codex'], ['Codex 2'], ['Work', 'Codex 3', 'Codex 4']].map((taken) =>
+    defaultLabel('codex', labelled(...taken)),
+  );
+  expect(labels).toEqual(['Codex', 'Codex 2', 'Codex 3', 'Codex 5']);
 });

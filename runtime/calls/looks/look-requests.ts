@@ -16,7 +16,7 @@ interface Look {
 
 interface Waiting {
   device: string;
-  answer(frames: LookFrame[]): void;
+  answer(frames?: LookFrame[]): void;
 }
 
 /** Agents look at what a device shares in a call: its page is asked, and sends pictures only then. */
@@ -29,17 +29,17 @@ export class LookRequests {
     private readonly timers: Timers,
   ) {}
 
-  /** No pictures when the device does not answer in time. */
-  ask({ seconds, ...look }: Look, signal: AbortSignal): Promise<LookFrame[]> {
+  /** An empty list from a device that could take no picture; nothing when it does not answer in time. */
+  ask({ seconds, ...look }: Look, signal: AbortSignal): Promise<LookFrame[] | undefined> {
     const requestId = ++this.#lastId;
     return new Promise((resolve) => {
-      const answer = (frames: LookFrame[]) => {
+      const answer = (frames?: LookFrame[]) => {
         this.timers.clear(timer);
         signal.removeEventListener('abort', giveUp);
         this.#waiting.delete(requestId);
         resolve(frames);
       };
-      const giveUp = () => answer([]);
+      const giveUp = () => answer();
       const timer = this.timers.set(giveUp, answerMs + seconds * secondMs);
       signal.addEventListener('abort', giveUp);
       this.#waiting.set(requestId, { device: look.device, answer });

@@ -60,8 +60,11 @@ export const lookAtSharedScreenTool = defineTool({
     const look = { callId: call.id, device: share.device, by: agent.name, seconds };
     const frames = await calls.looks.ask(look, signal);
     if (signal.aborted) throwBadRequest('Stopped before the picture arrived.');
+    if (!frames) throwBadRequest(`${share.name}'s device sent no picture (offline, closed or the share stopped).`);
     if (frames.length === 0)
-      throwBadRequest(`${share.name}'s device sent no picture (offline, closed or the share stopped).`);
+      throwBadRequest(
+        `${share.name}'s device shares on, but could take no picture that is open to me. Ask them to say what it shows.`,
+      );
     return { content: shownFrames(context, share, frames.slice(0, mostFrames)) };
   },
 });

@@ -69,11 +69,13 @@ function optionOf(card: WaitingCard, choice: string): CardOption {
 
 /** What the ask's own widget would have sent. */
 function widgetAnswer({ widget }: Task, { reply, choice, decline }: Omit<CardAnswer, 'ids'>, text: string): JsonObject {
+  // Words alone may say anything.
+  const isPressed = decline || reply === undefined;
   switch (widget?.type) {
     case 'approve':
-      return dropUndefined({ approved: !decline, note: reply });
+      return dropUndefined({ approved: isPressed ? !decline : undefined, note: reply });
     case 'review':
-      return dropUndefined({ verdict: decline ? 'Decline' : 'Accept', note: reply });
+      return isPressed ? dropUndefined({ verdict: decline ? 'Decline' : 'Accept', note: reply }) : { value: reply };
     case 'choice':
       return dropUndefined({ choice, other: choice === undefined ? text : reply });
     default:

@@ -46,6 +46,7 @@ test.each([
     { decline: true, reply: 'Too dear' },
     'No\nToo dear',
   ],
+  [{ type: 'approve', action: 'Pay the printer now', todo: true }, { reply: 'Not yet' }, 'Not yet'],
   [{ type: 'review', src: 'flyer.pdf', question: 'Is the flyer right?', todo: true }, {}, 'Accept'],
 ])('the asker reads what was answered on the card of %j', async (block, answer, text) => {
   const { services, ids, answers } = await waitingOnAsk(block);

@@ -5,6 +5,7 @@ import { useEffect, useLayoutEffect, useRef } from 'preact/hooks';
 import type { LiveCallState } from '../../../../common/records/call.ts';
 import { together } from '../../controls/listen.ts';
 import { StatusHost } from '../../controls/notices/status-host.tsx';
+import { toastError } from '../../controls/notices/toasts.ts';
 import { chatsById, currentChatId } from '../../data/chats/chat-store.ts';
 import { chatTitle } from '../../data/chats/chat-title.ts';
 import { compactLayout } from '../../foundation/layout.ts';
@@ -146,7 +147,10 @@ function takeAcceptedCalls(): () => void {
       queueMicrotask(() => stopWaiting());
       if (ring.state === 'ringing') queueMicrotask(() => void acceptCall(ring));
     });
-    const timer = setTimeout(stop, ringListedMs);
+    const timer = setTimeout(() => {
+      stop();
+      toastError('It does not ring any more, or the PC is out of reach.', 'Call not taken');
+    }, ringListedMs);
     stopWaiting = together(stop, () => clearTimeout(timer));
   }
 

@@ -10,7 +10,7 @@ import { classes } from '../../controls/classes.ts';
 import { topDialog } from '../../controls/layers/layers.ts';
 import { showInTopLayer } from '../../controls/layers/top-layer.ts';
 import { useNow } from '../../controls/use-now.ts';
-import { activeAgentList } from '../../data/organisation.ts';
+import { activeAgentList, peopleById } from '../../data/organisation.ts';
 import { compactLayout } from '../../foundation/layout.ts';
 import { needsHttps } from '../../foundation/link/needs-https.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
@@ -41,7 +41,8 @@ function Rings({ rings }: { rings: readonly ListedCall[] }) {
   const marks = presentTexts([ring.calledBy !== 'person' && aiVoiceLabel, quiet]).join(' · ');
   const { agentName: name = 'Agent' } = ring;
   // Of two that are called so, it shows neither's picture.
-  const [agent, another] = activeAgentList.value.filter((one) => one.name === ring.agentName);
+  const callers = ring.calledBy === 'person' ? [...peopleById.value.values()] : activeAgentList.value;
+  const [caller, another] = callers.filter((one) => one.name === ring.agentName);
 
   return (
     <section
@@ -53,7 +54,7 @@ function Rings({ rings }: { rings: readonly ListedCall[] }) {
     >
       <div>
         <CallAvatar
-          id={(!another && agent?.id) || name}
+          id={(!another && caller?.id) || name}
           name={name}
           size={compactLayout.value ? 96 : 48}
           class={quiet ? undefined : 'ringing'}

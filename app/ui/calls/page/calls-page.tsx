@@ -66,6 +66,8 @@ export function CallsPage() {
   const wanted = { query, title: chatTitle };
   const rooms = roomsForCalls(chatList.value, wanted);
   const uncalled = recent ? directChatsWithoutCalls(chatList.value, recent, wanted) : [];
+  const isWhole = !showMore && !recentCallsNote.value;
+  const uncalledTitle = isWhole ? 'Not called yet' : 'Not called lately';
   const isEmpty = recent !== undefined && days.length + rooms.length + uncalled.length === 0;
 
   return (
@@ -88,7 +90,8 @@ export function CallsPage() {
       {!recent && <EmptyState>Loading…</EmptyState>}
       {!isSecureContext && <p role="status">{needsHttps('Calling')}</p>}
       {recentCallsNote.value && <p role="status">{recentCallsNote.value}</p>}
-      {isEmpty && (query ? <EmptyState>{`No calls with “${query}”`}</EmptyState> : <NoCalls />)}
+      {isEmpty && query && <EmptyState>{`No ${isWhole ? '' : 'recent '}calls with “${query}”`}</EmptyState>}
+      {isEmpty && !query && isWhole && <NoCalls />}
       {days.map(({ title, entries }) => (
         <section key={title} aria-label={title}>
           <ListHeading>{title}</ListHeading>
@@ -102,8 +105,8 @@ export function CallsPage() {
       {error && <EmptyState>{error}</EmptyState>}
       {showMore && <MoreButton onClick={showMore} />}
       {uncalled.length > 0 && (
-        <section aria-label="Not called yet">
-          <ListHeading>Not called yet</ListHeading>
+        <section aria-label={uncalledTitle}>
+          <ListHeading>{uncalledTitle}</ListHeading>
           <ul>
             {uncalled.map((chat) => (
               <UncalledEntry key={chat.id} chat={chat} />

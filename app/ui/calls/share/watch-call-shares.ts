@@ -70,9 +70,9 @@ export function watchCallShares(): () => void {
     const asked = told;
     if (!view || asked?.stream !== view.stream || asked.callId !== callId || asked.device !== device) return;
     const pictures = await lookFrames(view.conversationId, frames);
-    if (pictures.length === 0) return;
+    if (told !== asked) return;
     const answer = await rpc.call('calls.lookFrame', { requestId, frames: pictures }).catch(() => undefined);
-    if (answer?.taken && told === asked) lastLook.value = { by, at: Date.now() };
+    if (answer?.taken && pictures.length > 0 && told === asked) lastLook.value = { by, at: Date.now() };
   }
 
   return together(

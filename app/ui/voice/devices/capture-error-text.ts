@@ -8,6 +8,11 @@ const texts = new Map([
   ['NotReadableError', 'The device is in use by another app.'],
 ]);
 
+/** The device that was asked for is not there any more. */
+export function isDeviceGone(error: unknown): boolean {
+  return error instanceof Error && texts.get(error.name) === noDevice;
+}
+
 /** Why a microphone, a camera or a screen could not be recorded. */
 export function captureErrorText(error: unknown): string {
   const { name, message } = error instanceof Error ? error : { name: '', message: '' };

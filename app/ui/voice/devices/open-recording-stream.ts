@@ -1,6 +1,7 @@
 import { turnOnMicrophone } from '../sound/microphones.ts';
 import { openMicrophone } from '../sound/open-microphone.ts';
 import { armMedia } from './arm-media.ts';
+import { isDeviceGone } from './capture-error-text.ts';
 import { rememberedDevice } from './device-chooser.ts';
 import type { CameraFacing, RecordingKind } from './recording-kind.ts';
 
@@ -45,8 +46,7 @@ async function withoutGoneDevice(
   try {
     return await open(...devices);
   } catch (error) {
-    const isGone = error instanceof Error && ['OverconstrainedError', 'NotFoundError'].includes(error.name);
-    if (!isGone || !devices.some(Boolean)) throw error;
+    if (!isDeviceGone(error) || !devices.some(Boolean)) throw error;
     return open();
   }
 }

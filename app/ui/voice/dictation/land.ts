@@ -12,7 +12,7 @@ import type { DictationResult } from './words-of-take.ts';
  * left for the person to see to.
  */
 export async function land(place: WordsPlace | WordsWanted, result: DictationResult): Promise<boolean> {
-  const { text, kept, failed, error, landed } = result;
+  const { text, kept, lost, failed, error, landed } = result;
   if (text) enterWords(place, result);
   if ('onWords' in place) {
     for (const { attachment, error: why = error ?? '' } of kept) dictationFailedNotice(attachment, place, why);
@@ -28,5 +28,5 @@ export async function land(place: WordsPlace | WordsWanted, result: DictationRes
     await heldRecordings.writeAgain();
     void flushHeldRecordings();
   }
-  return kept.length === 0 && !failed;
+  return kept.length === 0 && !lost && !failed;
 }

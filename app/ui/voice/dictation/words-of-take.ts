@@ -9,6 +9,8 @@ import type { Transcript } from '../takes/transcript.ts';
 export interface DictationResult extends Transcript {
   /** Recordings that stand in the place of words. */
   kept: KeptRecording[];
+  /** Some of what was said is neither here nor there. */
+  lost?: string;
   failed?: true;
   /** The text of the first failure. */
   error?: string;
@@ -31,9 +33,9 @@ export async function wordsOf(
   quiet = false,
 ): Promise<DictationResult> {
   try {
-    const { text, marks, kept, landed } = await finishing.catch((error): FinishedTake => {
-      if (!(error instanceof TakeNotTranscribed) || error.kept.length === 0) throw error;
-      return { text: '', kept: error.kept, landed: error.landed };
+    const { text, marks, kept, lost, landed } = await finishing.catch((error): FinishedTake => {
+      if (!(error instanceof TakeNotTranscribed) || error.take.kept.length === 0) throw error;
+      return { text: '', ...error.take };
     });
     const error = kept.find((recording) => recording.error)?.error;
     if (kept.length > 0 && attach) {
@@ -41,21 +43,27 @@ export async function wordsOf(
       const body = `${error} The recording was attached instead.`;
       showToast({ title, body, tone: 'error', route: setUpRoute(error) }, noticeMs);
     } else if (!text && kept.length === 0 && !quiet) showToast({ title: 'Nothing heard' }, nothingHeardMs);
-    return { text, marks, kept, error, landed };
+    if (lost) tellLost(lost);
+    return { text, marks, kept, lost, error, landed };
   } catch (error) {
     if (error instanceof DictationCancelled) return { ...nothing, failed: true };
     toastError(error, 'Dictation failed');
-    const landed = error instanceof TakeNotTranscribed ? error.landed : nothing.landed;
+    const landed = error instanceof TakeNotTranscribed ? error.take.landed : nothing.landed;
     return { ...nothing, failed: true, landed };
   }
 }
 
 /** Speech cannot become text here, so the recording itself is what there is. */
 export async function keepRecorded(problem: string, attach: boolean): Promise<DictationResult> {
-  const { kept, landed } = await takes.keep();
-  if (kept.length === 0) showToast({ title: 'Nothing heard' }, nothingHeardMs);
+  const { kept, lost, landed } = await takes.keep();
+  if (lost) tellLost(lost);
+  else if (kept.length === 0) showToast({ title: 'Nothing heard' }, nothingHeardMs);
   else if (attach) showToast({ title: 'Dictation attached as a recording', body: problem }, noticeMs);
-  return { text: '', kept, error: problem, landed, ...(!attach && { failed: true }) };
+  return { text: '', kept, lost, error: problem, landed, ...(!attach && { failed: true }) };
+}
+
+function tellLost(why: string): void {
+  showToast({ title: 'Part of the dictation was lost', body: why, tone: 'error' }, noticeMs);
 }
 
 /** Where the person can do what the reason asks for. */

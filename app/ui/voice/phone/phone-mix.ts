@@ -6,9 +6,10 @@ import { bytesOfBase64 } from '../../data/files/base64.ts';
 import { nativePost, onNative } from '../../foundation/link/native/native-port.ts';
 
 const noticeMs = 8000;
+const microphoneOnly = 'Only the microphone is recorded.';
 let lastMix = 0;
 
-/** The microphone together with what the phone plays, as its app mixes them. Nothing when it cannot. */
+/** The microphone together with what the phone plays, as its app mixes them. Nothing when it cannot, which the person is told. */
 export function openPhoneMix(onSamples: OnSamples, onLost: () => void): Promise<{ close(): void } | undefined> {
   const id = `mix-${Date.now().toString(36)}-${(++lastMix).toString(36)}`;
   return new Promise((resolve) => {
@@ -21,7 +22,9 @@ export function openPhoneMix(onSamples: OnSamples, onLost: () => void): Promise<
         resolve({ close });
       },
       'mix.failed'() {
-        if (state === 'asked') end();
+        if (state !== 'asked') return;
+        end();
+        showProblem({ problem: microphoneOnly });
       },
       'mix.pcm'({ data }) {
         if (state === 'live') onSamples(pcm16ToFloat(bytesOfBase64(asText(data))), audioLimits.sampleRate);
@@ -30,7 +33,9 @@ export function openPhoneMix(onSamples: OnSamples, onLost: () => void): Promise<
       'mix.lost'() {
         const wasLive = state === 'live';
         end();
-        if (wasLive) onLost();
+        if (!wasLive) return;
+        showProblem({ problem: microphoneOnly });
+        onLost();
       },
     };
     const stops = Object.entries(handlers).map(([kind, handle]) =>

@@ -301,8 +301,11 @@ export class Recording {
   #deviceLost(stream: MediaStream): void {
     const { state, stream: current } = this.view.peek();
     if (current !== stream) return;
-    if (state === 'recording') this.stop();
-    else if (this.kind === 'screen') this.reset();
+    if (state === 'recording') {
+      this.stop();
+      if (this.kind !== 'screen')
+        showToast({ title: 'The recording was stopped', body: 'A device was disconnected.' }, 0);
+    } else if (this.kind === 'screen') this.reset();
     else this.#prepareAgain();
   }
 

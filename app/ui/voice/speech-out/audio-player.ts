@@ -16,6 +16,8 @@ const mostAhead = 2;
 /** Speaks without the PC. */
 export interface FallbackVoice extends SpeechEngine {
   canSpeak(): boolean;
+  /** `onEnd` hears whether the line was spoken. */
+  play(line: SpokenLine, onEnd: (spoken?: boolean) => void, onSound: (sounds: boolean) => void): void;
   /** Runs when voices came or went. */
   onVoices(listener: () => void): () => void;
 }
@@ -241,7 +243,11 @@ export class AudioPlayer implements SpeechEngine {
     if (speaks) {
       this.#speaksOtherwise = true;
       this.#stopSound = () => this.fallback.stop();
-      this.fallback.play({ ...line.words, text }, line.end, line.sound);
+      const end = (spoken = true) => {
+        if (!spoken && this.#line === line) this.parts.heard(false);
+        line.end();
+      };
+      this.fallback.play({ ...line.words, text }, end, line.sound);
     } else line.end();
   }
 

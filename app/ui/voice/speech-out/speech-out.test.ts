@@ -135,6 +135,23 @@ test('without any voice a line ends silently, and one that comes late is waited 
   expect(log).toEqual([`device: ${first}`, 'done', 'cannot speak', 'done']);
 });
 
+test('a line that the device could not speak after all does not count as heard', async () => {
+  const said: { onerror?(): void }[] = [];
+  vi.stubGlobal('SpeechSynthesisUtterance', class {});
+  vi.stubGlobal('speechSynthesis', { getVoices: () => [{ name: 'Anna' }], speak: (it: never) => said.push(it) });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const heard: boolean[] = [];
+  const unused = async () => Promise.reject();
+  const parts = { active: () => false, speak: unused, prepare: unused, play: unused };
+  const player = new AudioPlayer({ ...parts, heard: (spoken) => heard.push(spoken) }, systemVoice);
+  const spoken = new Promise<void>((resolve) =>
+    new SpeechQueue(player).channel(() => ({})).speak({ text: first }, resolve),
+  );
+  said[0]!.onerror?.();
+  await spoken;
+  expect(heard).toEqual([true, false]);
+});
+
 test('a cancelled line falls silent, is not done, and makes room for the next channel', async () => {
   const { log, asked, out, queue, channel, speak, pass } = speaker();
   speak(first);

@@ -46,9 +46,10 @@ export const systemVoice: FallbackVoice = {
     const { text } = line;
     if (!text.trim()) return onEnd();
     let stopSpeaking = () => {};
+    let isSpoken = true;
     const limit = endByLimit(limitFor(text), () => {
       stopSpeaking();
-      onEnd();
+      onEnd(isSpoken);
     });
     const startedAt = Date.now();
     stopLine = () => {
@@ -56,22 +57,25 @@ export const systemVoice: FallbackVoice = {
       stopSpeaking();
       return Math.min(text.length, Math.round((Date.now() - startedAt) / msPerSpokenChar));
     };
-    stopSpeaking = (prefersNativeVoice() ? speakNatively : speakHere)(line, limit.end);
+    stopSpeaking = (prefersNativeVoice() ? speakNatively : speakHere)(line, (spoken) => {
+      isSpoken = spoken;
+      limit.end();
+    });
   },
 };
 
 /** The phone's app has one voice. */
-function speakNatively({ text, language, voice: _, ...rest }: SpokenLine, end: () => void): () => void {
+function speakNatively({ text, language, voice: _, ...rest }: SpokenLine, end: (spoken: boolean) => void): () => void {
   rest satisfies NothingElse;
   const id = `line-${++lines}`;
   let speaks = true;
-  const stopListening = onNative('speechDone', (message) => message.id === id && finish());
-  function finish(): void {
+  const stopListening = onNative('speechDone', (message) => message.id === id && finish(true));
+  function finish(spoken: boolean): void {
     speaks = false;
     stopListening();
-    end();
+    end(spoken);
   }
-  if (!nativePost(dropUndefined({ t: 'speak', id, text, lang: language }))) finish();
+  if (!nativePost(dropUndefined({ t: 'speak', id, text, lang: language }))) finish(false);
   return () => {
     if (speaks) nativePost({ t: 'stopSpeech' });
     speaks = false;
@@ -79,7 +83,7 @@ function speakNatively({ text, language, voice: _, ...rest }: SpokenLine, end: (
   };
 }
 
-function speakHere({ text, voice: wanted, language, ...rest }: SpokenLine, end: () => void): () => void {
+function speakHere({ text, voice: wanted, language, ...rest }: SpokenLine, end: (spoken: boolean) => void): () => void {
   rest satisfies NothingElse;
   const started = attempt(() => {
     const line = new SpeechSynthesisUtterance(text);
@@ -91,11 +95,12 @@ function speakHere({ text, voice: wanted, language, ...rest }: SpokenLine, end: 
     const voice = chosen && !speaksIt(chosen) && voices.some(speaksIt) ? undefined : chosen;
     if (voice) line.voice = voice;
     line.lang = voice?.lang ?? own ?? '';
-    line.onend = line.onerror = end;
+    line.onend = () => end(true);
+    line.onerror = () => end(false);
     synthesis()?.speak(line);
     return synthesis();
   });
-  if (!started) end();
+  if (!started) end(false);
   return () => {
     if (started?.speaking || started?.pending) started.cancel();
   };

@@ -1,6 +1,7 @@
 // Recordings that wait in this browser and were sent with a line go up with it.
 
 import type { Attachment } from '../../../../common/records/message.ts';
+import { toastError } from '../../controls/notices/toasts.ts';
 import { heldRecordingId } from '../../data/files/held-recording.ts';
 import { uploadAttachment } from '../../data/files/upload-file.ts';
 import { flushHeldRecordings } from '../dictation/send-held-recordings.ts';
@@ -32,9 +33,10 @@ export async function uploadRecordings({ conversationId, attachments }: SentLine
   const uploaded: Attachment[] = [];
   for (const attachment of attachments) {
     const key = heldRecordingId(attachment.fileId);
-    const recording = key ? await heldRecordings.get(key) : undefined;
+    const recording = key ? await heldRecordings.read(key) : undefined;
     if (recording) uploaded.push(await uploadAttachment(recording, attachment.name, { conversationId }));
     else if (!key) uploaded.push(attachment);
+    else toastError('This device does not have it any more.', `Sent without “${attachment.name}”`);
   }
   return uploaded;
 }

@@ -57,6 +57,16 @@ export class RecordingOutbox {
     return (await this.#outbox.get(key))?.blob;
   }
 
+  /** Fails where the store gives no answer: only a store that was read tells that a recording is gone. */
+  async read(key: string): Promise<Blob | undefined> {
+    const held = await this.get(key);
+    if (held) return held;
+    const { prefix } = this.#outbox.kind;
+    const stored = await this.#outbox.run(async (store) => ({ recording: await store.get(prefix + key) }));
+    if (!stored) throw new Error("The recording could not be read from this browser's storage. Send it again.");
+    return isRecording(stored.recording) ? stored.recording.blob : undefined;
+  }
+
   /** From now on the line sends it, and nobody else. */
   async giveToLine(key: string, line: string): Promise<void> {
     const recording = await this.#outbox.get(key);

@@ -1,4 +1,4 @@
-import type { KeptRecording } from './take.ts';
+import type { KeptTake } from './take.ts';
 
 export class DictationCancelled extends Error {
   override readonly name = 'DictationCancelled';
@@ -14,9 +14,7 @@ export class TakeNotTranscribed extends Error {
 
   constructor(
     message: string,
-    readonly kept: KeptRecording[],
-    /** Call it once the recordings are where the person sees them. */
-    readonly landed: () => Promise<void>,
+    readonly take: KeptTake,
   ) {
     super(message);
   }

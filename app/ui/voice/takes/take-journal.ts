@@ -55,7 +55,8 @@ const open = new Set<string>();
 export async function isOpenTake(id: string): Promise<boolean> {
   const gone = readLocal(goneKey(id));
   if (gone) return gone === cancelled;
-  return open.has(id) || (await idbKv?.get(prefix + id).catch(() => undefined)) !== undefined;
+  // Of a store that gives no answer, nobody knows: it stays open until one comes.
+  return open.has(id) || (await idbKv?.get(prefix + id).catch(() => null)) !== undefined;
 }
 
 export class TakeJournal {
@@ -140,7 +141,8 @@ export function beginJournal(place: WordsPlace, at: number): TakeJournal {
 /** The takes whose pages are gone. Each is this page's from now on. */
 export async function leftTakes(): Promise<LeftTake[]> {
   const left: LeftTake[] = [];
-  const entries = await kvEntries(prefix).catch(() => []);
+  const entries = await kvEntries(prefix).catch(() => undefined);
+  if (!entries) return left;
   if (entries.length === 0) for (const mark of localKeys(goneKey(''))) writeLocal(mark, undefined);
   for (const [key, record] of entries) {
     if (key.includes('/')) continue;

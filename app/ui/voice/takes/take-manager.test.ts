@@ -4,6 +4,7 @@ import type { Hearing } from '../../../../common/records/hearing.ts';
 import { attachmentOf } from '../../../../common/records/message.ts';
 import type { OnSamples } from '../../../../common/sound/open-capture.ts';
 import { RecordingOutbox } from './recording-outbox.ts';
+import { leftTakes, TakeJournal } from './take-journal.ts';
 import { TakeManager } from './take-manager.ts';
 
 const blockMs = 32;
@@ -129,7 +130,7 @@ test('what the connection kept from being heard is heard once it is back, or wai
   const error = 'The connection is down: the recording uploads once it is back.';
   const failure = await takes.finish().catch((error) => error);
   const held = { attachment: { fileId: expect.stringMatching(/^held\//) }, error };
-  expect(failure).toMatchObject({ message: error, kept: [held, held] });
+  expect(failure).toMatchObject({ message: error, take: { kept: [held, held] } });
 
   const uploaded: unknown[] = [];
   link.down = false;
@@ -146,12 +147,12 @@ test('a refused transcription keeps what is longer than a second, and many piece
   answers.push(new Error('No model.'), new Error('No model.'));
   await takes.start();
   await say(0.5);
-  expect(await takes.finish().catch((error) => error)).toMatchObject({ message: 'No model.', kept: [] });
+  expect(await takes.finish().catch((error) => error)).toMatchObject({ message: 'No model.', take: { kept: [] } });
 
   await takes.start();
   await say(3);
   const stored = { attachment: { fileId: expect.stringMatching(/^file /) }, error: 'No model.' };
-  expect(await takes.finish().catch((error) => error)).toMatchObject({ kept: [stored] });
+  expect(await takes.finish().catch((error) => error)).toMatchObject({ take: { kept: [stored] } });
 
   await takes.start(undefined, { hear: false });
   for (let piece = 0; piece < 24; piece++) {
@@ -163,6 +164,53 @@ test('a refused transcription keeps what is longer than a second, and many piece
     [10, 44 + kept[0]!.lengthMs * 32],
     [1, 44 + kept[1]!.lengthMs * 32],
   ]);
+});
+
+test('what is missing from the words is kept however short it is, or said to be lost', async () => {
+  const { takes, answers, say, pause } = speaker();
+  answers.push({ text: 'Send it to Ben.' }, new Error('No model.'));
+  await takes.start();
+  await say(26);
+  await pause();
+  await say(0.5);
+  const stored = { attachment: { fileId: expect.stringMatching(/^file /) }, error: 'No model.' };
+  expect(await takes.finish()).toMatchObject({ text: 'Send it to Ben.', kept: [stored], lost: undefined });
+
+  const left = { number: 1, name: 'a.wav', ms: 2000, voiceless: false };
+  const pieces = [
+    { ...left, heard: { text: 'Not' } },
+    { ...left, number: 2 },
+  ];
+  const journal = new TakeJournal({ id: 'take-1', at: 0, draft: '1.1.1', text: '' });
+  const finished = await takes.finishLeft({ journal, pieces }, {});
+  expect(finished).toMatchObject({ text: 'Not', kept: [], lost: 'The recording is gone.' });
+});
+
+test('a recording is gone only when the store says so', async () => {
+  const stored = new Map<string, unknown>();
+  const store = {
+    get: async (key: string) => stored.get(key),
+    set: async (key: string, value: unknown) => stored.set(key, value),
+    remove: async (key: string) => stored.delete(key),
+    values: async () => [...stored.values()],
+  };
+  const outbox = new RecordingOutbox(store);
+  const { key } = await outbox.hold(new Blob(['sound']), 'a.wav');
+  expect([(await outbox.read(key))?.size, await outbox.read('other')]).toEqual([5, undefined]);
+  store.get = store.values = () => Promise.reject(new Error('Busy'));
+  await expect(outbox.read(key)).rejects.toThrow('could not be read');
+});
+
+test('what was cancelled stays so while the store cannot be read', async () => {
+  const marks: Record<string, string> = { 'ot.take-gone.take-1': 'cancelled' };
+  const localStorage = { removeItem: (key: string) => delete marks[key] };
+  vi.stubGlobal('localStorage', Object.setPrototypeOf(marks, localStorage));
+  const open = () => {
+    throw new Error('Busy');
+  };
+  vi.stubGlobal('indexedDB', { open });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  expect([await leftTakes(), Object.keys(marks)]).toEqual([[], ['ot.take-gone.take-1']]);
 });
 
 test('one take at a time: a later start or a cancel closes the microphone that is still opening', async () => {

@@ -7,7 +7,15 @@ import { pcText } from '../../foundation/pc-text.ts';
 import { PieceCutter } from '../pieces/cutter.ts';
 import { LevelHistory, meterLevel } from '../sound/levels.ts';
 import { takesRunning } from '../voice-state.ts';
-import { type Cutter, type FinishedTake, type HeardPiece, Take, type TakeDeps, type TakeOptions } from './take.ts';
+import {
+  type Cutter,
+  type FinishedTake,
+  type HeardPiece,
+  type KeptTake,
+  Take,
+  type TakeDeps,
+  type TakeOptions,
+} from './take.ts';
 import { DictationCancelled } from './take-errors.ts';
 import { beginJournal, type LeftTake } from './take-journal.ts';
 import type { Transcript } from './transcript.ts';
@@ -104,7 +112,7 @@ export class TakeManager {
   }
 
   /** Ends the take without its words. */
-  async keep(): Promise<Pick<FinishedTake, 'kept' | 'landed'>> {
+  async keep(): Promise<KeptTake> {
     return (await this.#stop()?.keep()) ?? { kept: [], landed: async () => {} };
   }
 

@@ -73,13 +73,18 @@ export interface KeptRecording {
 
 export interface FinishedTake extends Transcript {
   kept: KeptRecording[];
+  /** Why some of it gave neither words nor a recording. */
+  lost?: string;
   /** Who wrote the words when the ChatGPT plan's dictation was not reachable. */
   missedBy?: Hearing['by'];
   /** Call it once the words are where the person sees them: until then the next visit brings them back. */
   landed(): Promise<void>;
 }
 
+export type KeptTake = Pick<FinishedTake, 'kept' | 'lost' | 'landed'>;
+
 const bytesPerMs = (2 * audioLimits.sampleRate) / 1000;
+/** Less than this by itself is a slip of the finger. */
 const leastKeptMs = 1000;
 const maxBeforeChars = 2000;
 const journalEveryMs = 3000;
@@ -99,6 +104,7 @@ export class Take {
   #cancelled = false;
   /** Ends when all recordings that stay are stored. */
   #keeping?: Promise<unknown>;
+  #lost?: string;
   startedAt: number;
 
   constructor(
@@ -159,18 +165,21 @@ export class Take {
     if (this.#cancelled) throw new DictationCancelled();
     const transcript = joinTranscripts(this.#pieces.flatMap(({ heard }) => heard ?? []));
     const missing = this.#pieces.filter(({ heard }) => !heard);
-    const kept = await this.#keep(missing);
+    const isWorthKeeping = transcript.text !== '' || lengthOf(missing) >= leastKeptMs;
+    const kept = isWorthKeeping ? await this.#keep(missing) : [];
     if (this.#cancelled) throw new DictationCancelled();
     const landed = async () => this.journal?.forget();
-    if (!transcript.text && missing.length > 0) throw new TakeNotTranscribed(textOf(missing[0]?.error), kept, landed);
+    const lost = this.#lost;
+    if (!transcript.text && missing.length > 0)
+      throw new TakeNotTranscribed(textOf(missing[0]?.error), { kept, lost, landed });
     const missedBy = transcript.text ? this.#pieces.find((piece) => piece.missedBy)?.missedBy : undefined;
-    return { ...transcript, kept, missedBy, landed };
+    return { ...transcript, kept, lost, missedBy, landed };
   }
 
   /** The recordings of all that was said. */
-  async keep(): Promise<Pick<FinishedTake, 'kept' | 'landed'>> {
-    const kept = await this.#keep(this.#pieces);
-    return { kept, landed: async () => this.journal?.forget() };
+  async keep(): Promise<KeptTake> {
+    const kept = lengthOf(this.#pieces) >= leastKeptMs ? await this.#keep(this.#pieces) : [];
+    return { kept, lost: this.#lost, landed: async () => this.journal?.forget() };
   }
 
   #cut(pcm = new Uint8Array()): void {
@@ -290,11 +299,10 @@ export class Take {
   }
 
   async #store(pieces: readonly TakePiece[]): Promise<KeptRecording[]> {
-    const long = pieces.filter(({ ms }) => ms >= leastKeptMs);
-    const recordings = long.length > mostKept ? await this.#joined(long) : long;
+    const recordings = pieces.length > mostKept ? await this.#joined(pieces) : pieces;
     const kept = await Promise.all(
       recordings.map(async (piece) => {
-        const attachment = await this.#attachment(piece).catch(() => undefined);
+        const attachment = await this.#attachment(piece).catch((error) => this.#lose(error));
         const error = piece.error ? { error: textOf(piece.error) } : undefined;
         return attachment && { attachment, lengthMs: piece.ms, ...error };
       }),
@@ -303,8 +311,19 @@ export class Take {
   }
 
   async #joined(pieces: readonly TakePiece[]): Promise<TakePiece[]> {
-    const read = await Promise.allSettled(pieces.map(async (piece) => ({ ...piece, blob: await this.#blob(piece) })));
-    return joinRecordings(read.flatMap((outcome) => (outcome.status === 'fulfilled' ? outcome.value : [])));
+    const read = await Promise.all(
+      pieces.map((piece) =>
+        this.#blob(piece).then(
+          (blob) => ({ ...piece, blob }),
+          (error) => this.#lose(error),
+        ),
+      ),
+    );
+    return joinRecordings(read.filter((piece) => piece !== undefined));
+  }
+
+  #lose(error: unknown): undefined {
+    this.#lost = textOf(error);
   }
 
   /** The runtime forgets a recording that it has heard, so one whose answer was lost stays on this device too. */
@@ -318,6 +337,10 @@ export class Take {
     const held = await hold?.(recording, piece.name, this.options.owner, this.journal?.head.id);
     return held && heldAttachment(held);
   }
+}
+
+function lengthOf(pieces: readonly { ms: number }[]): number {
+  return pieces.reduce((sum, { ms }) => sum + ms, 0);
 }
 
 function heardPiece({ ms, heard, error }: TakePiece): HeardPiece[] {
@@ -353,7 +376,7 @@ function joinRecordings<Recording extends { ms: number; blob: Blob }>(pieces: re
     return {
       ...first,
       stored: undefined,
-      ms: group.reduce((sum, piece) => sum + piece.ms, 0),
+      ms: lengthOf(group),
       blob: new Blob([head, ...sounds], { type: first.blob.type }),
     };
   });

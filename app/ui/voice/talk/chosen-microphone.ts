@@ -1,8 +1,10 @@
 import type { Capture, OnSamples } from '../../../../common/sound/open-capture.ts';
+import { showToast } from '../../controls/notices/toasts.ts';
 import { callMicrophoneConstraints, readCallAudio, writeCallAudio } from '../devices/call-audio.ts';
+import { captureErrorText, isDeviceGone } from '../devices/capture-error-text.ts';
 import { openMicrophone } from '../sound/open-microphone.ts';
 
-/** The microphone that the person chose for calls. A device that is gone is forgotten. */
+/** The microphone that the person chose for calls, or the system's for as long as that one fails. One that is gone is forgotten. */
 export async function openChosenMicrophone(
   onSamples: OnSamples,
   form: { sampleRate: number; blockMs: number },
@@ -11,8 +13,12 @@ export async function openChosenMicrophone(
     openMicrophone('call', onSamples, { ...form, constraints: callMicrophoneConstraints(deviceId) });
   const { input } = readCallAudio();
   if (!input) return open();
-  return open(input).catch(() => {
-    writeCallAudio({ input: '' });
-    return open();
-  });
+  try {
+    return await open(input);
+  } catch (error) {
+    const capture = await open();
+    if (isDeviceGone(error)) writeCallAudio({ input: '' });
+    else showToast({ title: 'Another microphone is used for the call', body: captureErrorText(error) });
+    return capture;
+  }
 }

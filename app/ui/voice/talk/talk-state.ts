@@ -24,6 +24,8 @@ export const microphoneMuted = signal(false);
 export const personSpeaks = signal(false);
 /** The windows of other people that this one hears, by their keys in calls. */
 export const heardWindows = signal<ReadonlySet<string>>(new Set());
+/** Who else is in a call of this window, and has not been heard for long. */
+export const missedPeople = signal<readonly { conversationId: string; id: string; name: string }[]>([]);
 /** Why the live voice of a chat's call did not come up. */
 export const voiceMissLine = signal<{ conversationId: string; line: string } | undefined>(undefined);
 

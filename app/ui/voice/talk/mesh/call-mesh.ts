@@ -10,6 +10,8 @@ const gatherMs = 1500;
 const connectMs = 10 * secondMs;
 const mostRestarts = 3;
 const maxBitrate = 40_000;
+/** Until then, its person may still be heard without anybody's doing. */
+const missedMs = 30 * secondMs;
 /** Nobody speaks for longer without a pause: the end of it got lost. */
 const longestSpeechMs = minuteMs;
 
@@ -32,6 +34,8 @@ interface MeshNeeds {
   othersSpeak(on: boolean): void;
   /** A window is heard from now on, or no longer. */
   hears(id: string, on: boolean): void;
+  /** One in the call has not been heard for long, or is no longer waited for. */
+  misses(id: string, on: boolean): void;
 }
 
 /** Carries the sound between this window and those of the other people in a call. */
@@ -41,6 +45,8 @@ export class CallMesh {
   readonly #links = new Map<string, Link>();
   /** Who speaks at other windows now, each with the timer that ends it. */
   readonly #speakers = new Map<string, ReturnType<typeof setTimeout>>();
+  /** The windows that are not heard, each with the timer that says so. */
+  readonly #unheard = new Map<string, ReturnType<typeof setTimeout>>();
   #closed = false;
 
   constructor(private readonly needs: MeshNeeds) {}
@@ -53,8 +59,10 @@ export class CallMesh {
     this.#peers = new Set(ids.filter((id) => id !== me));
     for (const id of this.#links.keys()) if (!this.#peers.has(id)) this.#leave(id);
     for (const id of this.#speakers.keys()) if (!this.#peers.has(id)) this.#speaks(id, false);
+    for (const id of this.#unheard.keys()) if (!this.#peers.has(id)) this.#hears(id, false);
     for (const id of this.#peers) {
       if (before.has(id)) continue;
+      this.#hears(id, false);
       if (this.#makesOffers(id)) void this.#offer(id);
       else this.#send(id, { op: 'hello' });
     }
@@ -84,8 +92,24 @@ export class CallMesh {
 
   close(): void {
     this.#closed = true;
+    this.#peers = new Set();
     for (const id of [...this.#links.keys()]) this.#leave(id);
     for (const id of [...this.#speakers.keys()]) this.#speaks(id, false);
+    for (const id of [...this.#unheard.keys()]) this.#hears(id, false);
+  }
+
+  #hears(id: string, on: boolean): void {
+    this.needs.hears(id, on);
+    const isMissing = !on && this.#peers.has(id);
+    if (isMissing && this.#unheard.has(id)) return;
+    clearTimeout(this.#unheard.get(id));
+    this.#unheard.delete(id);
+    if (isMissing)
+      this.#unheard.set(
+        id,
+        setTimeout(() => this.needs.misses(id, true), missedMs),
+      );
+    else this.needs.misses(id, false);
   }
 
   #speaks(id: string, on: boolean): void {
@@ -136,7 +160,8 @@ export class CallMesh {
     link.sound.autoplay = true;
     peer.ontrack = ({ track, streams: [stream = new MediaStream([track])] }) => (link.sound.srcObject = stream);
     peer.onconnectionstatechange = () => {
-      this.needs.hears(id, peer.connectionState === 'connected');
+      // A window without a microphone only listens.
+      this.#hears(id, peer.connectionState === 'connected' && sound.srcObject !== null);
       if (peer.connectionState === 'failed') void this.#again(id, link);
     };
     const track = await this.needs.microphone();
@@ -173,7 +198,7 @@ export class CallMesh {
     const link = this.#links.get(id);
     if (!link) return;
     this.#links.delete(id);
-    this.needs.hears(id, false);
+    this.#hears(id, false);
     link.peer.ontrack = link.peer.onconnectionstatechange = null;
     link.peer.close();
     link.sound.srcObject = null;

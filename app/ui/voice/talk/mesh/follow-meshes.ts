@@ -6,7 +6,7 @@ import { settingsValue } from '../../../data/settings.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import { canCall } from '../../../foundation/link/session.ts';
 import { silenceVoices } from '../silence-voices.ts';
-import { heardWindows, isVoiceActive, personSpeaks } from '../talk-state.ts';
+import { heardWindows, isVoiceActive, missedPeople, personSpeaks } from '../talk-state.ts';
 import { CallMesh } from './call-mesh.ts';
 import { WindowSound } from './window-sound.ts';
 
@@ -51,6 +51,7 @@ function startMesh({ conversationId, callId }: ListedCall): Omit<RunningMesh, 'd
   let sound: Promise<WindowSound | undefined> | undefined;
   let track: MediaStreamTrack | undefined;
   let stopped = false;
+  const names = new Map<string, string>();
   const mesh = new CallMesh({
     iceServers: iceServers(),
     async microphone() {
@@ -72,15 +73,20 @@ function startMesh({ conversationId, callId }: ListedCall): Omit<RunningMesh, 'd
       const others = [...heardWindows.peek()].filter((one) => one !== id);
       heardWindows.value = new Set(on ? [...others, id] : others);
     },
+    misses(id, on) {
+      const others = missedPeople.peek().filter((one) => one.id !== id || one.conversationId !== conversationId);
+      missedPeople.value = on ? [...others, { conversationId, id, name: names.get(id) ?? '' }] : others;
+    },
   });
   const refresh = async () => {
     if (!canCall('calls.peers')) return;
     const found = await rpc.call('calls.peers', place).catch(() => undefined);
-    if (found)
-      mesh.update(
-        found.me,
-        found.peers.map(({ id }) => id),
-      );
+    if (!found) return;
+    for (const { id, name } of found.peers) names.set(id, name);
+    mesh.update(
+      found.me,
+      found.peers.map(({ id }) => id),
+    );
   };
   const unfollow = together(
     rpc.on('calls.signal', (signal) => {
