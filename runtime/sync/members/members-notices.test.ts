@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { humanId } from '../../../common/ids.ts';
 import { callMethod } from '../../../tests/support/call-method.ts';
+import { holdSettingsOf, settingsOf } from '../kinds/settings/settings-kind.ts';
 import { CompanyOfMembers } from './company-of-members.test-support.ts';
 import { tellOwnNotices } from './members-notices.ts';
 
@@ -50,4 +51,15 @@ test('what a member chooses at their own PC holds for their phones too, at each 
   // Without a PC, there is no place left where they could change it.
   home.services.devices.revoke(anns.id);
   expect(phonesHear()[0]).toBe(`Ann reply; Ann important; ${bobs}`);
+});
+
+test('what each of many members has chosen is known at each PC of the company', async () => {
+  const { company, home, office } = await CompanyOfMembers.start();
+  await company.meet();
+  const people = Array.from({ length: 60 }, (_, n) => home.services.people.save({ name: `No. ${n}` }).id);
+  for (const id of people)
+    for (const section of ['notifications', 'calls'] as const)
+      holdSettingsOf(home.services, section, id, { sound: false });
+  await company.settle();
+  expect(people.filter((id) => settingsOf(office.services, id).notifications.sound)).toEqual([]);
 });

@@ -12,6 +12,7 @@ import {
 } from '../../../storage/settings/registry/definitions.ts';
 import {
   buildDefaults,
+  isSettingsSection,
   ownSettingsIn,
   sectionDefinition,
   settingsRegistry,
@@ -159,9 +160,15 @@ export class SettingsKind implements RecordKind {
   }
 
   #hold(key: string, state: JsonObject, at: number): void {
-    const isKnown = this.read(key) !== undefined;
-    if (!isKnown && this.#times.heldKeys().length >= maxHeldUnits) return;
+    const isFull = () => this.#times.heldKeys().filter((held) => !this.#isOwnOfSomebody(held)).length >= maxHeldUnits;
+    if (this.read(key) === undefined && !this.#isOwnOfSomebody(key) && isFull()) return;
     if (JSON.stringify(state).length <= maxHeldLength) this.#times.hold(key, { [whole]: { value: state, at } });
+  }
+
+  /** Each person of the company has a few, however many they are. */
+  #isOwnOfSomebody(key: string): boolean {
+    const [section = '', person = ''] = key.split('Of.');
+    return isSettingsSection(section) && this.services.numbers.userOf(person) !== undefined;
   }
 
   /** Follows all that it may and can; the rest is held for the other PCs, and for later. */
