@@ -48,8 +48,9 @@ test('what a member reads on a phone is read on their own PC, and the other way 
   expect(onPhoneOf(bob)).toBe(3);
 });
 
-test('a line that is read as it comes is read on both, in the company room too', async () => {
+test('a line that is read as it comes is read on each of their PCs, in the company room too', async () => {
   const { company, home, office, anns, ann } = await CompanyOfMembers.start();
+  const second = await company.join(home, 'second', ann);
   for (const { services } of company.pcs) shareMembersReads(services);
   const { chats } = home.services;
   chats.setMembers(companyRoomId, { add: [ann] }, humanId);
@@ -62,12 +63,14 @@ test('a line that is read as it comes is read on both, in the company room too',
     chats.markRead(conversationId, ann, chats.get(conversationId)?.lastSeq ?? 0);
   }
   await company.settle();
-  const there = (await callMethod(anns.services, 'chats.list', {})).filter(({ ofCompany }) => ofCompany);
-  const room = await callMethod(anns.services, 'chats.get', { id: 'ch_employers_company_room' });
-  expect([...there, room].map(({ last, unread }) => [last?.body, unread])).toEqual([
-    ['One', 0],
-    ['One', 0],
-  ]);
+  for (const { services } of [anns, second]) {
+    const there = (await callMethod(services, 'chats.list', {})).filter(({ ofCompany }) => ofCompany);
+    const room = await callMethod(services, 'chats.get', { id: 'ch_employers_company_room' });
+    expect([...there, room].map(({ last, unread }) => [last?.body, unread])).toEqual([
+      ['One', 0],
+      ['One', 0],
+    ]);
+  }
 });
 
 test('what two people read at one time at different PCs is read at each', async () => {

@@ -21,7 +21,6 @@ export function shareMembersReads(services: Needs): () => void {
   const awaited = new Map<string, string>();
   /** By PC and reader: the chats of which that PC is told next. */
   const untold = new Map<string, Set<string>>();
-  const online = (ids: readonly { id: string }[]) => ids.find(({ id }) => devices.isOnline(id))?.id;
 
   /** The PCs with which the phones of this one's person are linked, too. */
   const elsewhere = () => (pcs.person() === humanId ? pcs.ofCompany() : pcs.own((pc) => pcs.whoAt(pc) === humanId));
@@ -97,9 +96,13 @@ export function shareMembersReads(services: Needs): () => void {
         if (lineId && !isPrivate(id)) takeMark(id, memberId, lineId);
         if (kind !== 'human' || readSeq <= (known.get(`${id}/${memberId}`) ?? 0)) continue;
         known.set(`${id}/${memberId}`, readSeq);
+        if (isPrivate(id)) continue;
         const isHere = memberId === pcs.person();
-        const pcId = online(isHere ? elsewhere() : isPersonId(memberId) ? pcs.of(memberId) : []);
-        if (pcId && !isPrivate(id)) void tellSoon(pcId, memberId, [id]);
+        const online = (isHere ? elsewhere() : isPersonId(memberId) ? pcs.of(memberId) : []).filter((pc) =>
+          devices.isOnline(pc.id),
+        );
+        // The company's PCs tell each other.
+        for (const pc of isHere ? online.slice(0, 1) : online) void tellSoon(pc.id, memberId, [id]);
       }
     }),
     sync.links.join({
