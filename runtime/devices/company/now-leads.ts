@@ -23,8 +23,8 @@ export function askToJoinAsCeo(
   tasks.create(todo, { clientId: `${askedOf(assigneeId)}${clock.now()}` });
 }
 
-/** Made a member again, they have nothing to join as. */
-export function askNoLonger({ tasks }: Pick<Services, 'tasks'>, { id: personId }: Pick<Person, 'id'>): void {
+/** Who no longer leads has nothing to join as. */
+export function askNoLonger({ tasks }: Pick<Services, 'tasks'>, personId: string): void {
   for (const { id } of tasks.repo.openAbout(askedOf(personId), systemId))
     tasks.finish(id, { status: 'dropped', summary: 'You no longer lead the company.' }, systemId);
 }

@@ -53,6 +53,9 @@ test('who is made a CEO is told once that their PC has only a member’s part st
   const extras = { network: { island: {} } } as RpcExtras;
   await callMethod(services, 'people.save', { id: member.id, role: 'member' }, callers.window, { extras });
   expect(services.tasks.list({ status: ['open'] })).toEqual([]);
+  await call('save', { id: member.id, role: 'ceo' });
+  services.people.revoke(member.id);
+  expect(services.tasks.list({ status: ['open'] })).toEqual([]);
 });
 
 test('what cannot be, or is not the caller’s to do, is refused', async () => {

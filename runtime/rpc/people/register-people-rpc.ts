@@ -6,7 +6,7 @@ import { type PersonChatRow, peopleMethods } from '../../../common/methods/peopl
 import type { Person } from '../../../common/records/person.ts';
 import { isCeo } from '../../devices/company/company-rights.ts';
 import { endOfLeading } from '../../devices/company/no-longer-leads.ts';
-import { askNoLonger, askToJoinAsCeo } from '../../devices/company/now-leads.ts';
+import { askToJoinAsCeo } from '../../devices/company/now-leads.ts';
 import { removeDevices } from '../../devices/company/remove-devices.ts';
 import { endPartnersWord } from '../../org/people/end-partners-word.ts';
 import type { Services } from '../../services.ts';
@@ -37,10 +37,7 @@ const savePerson: Handler<'people.save'> = async (params, context) => {
   const isPromoted = before && !before.owner && before.role !== 'ceo' && input.role === 'ceo';
   const end = isDemoted && endOfLeading(services, extras.network.island, before);
   const person = services.people.save(input, caller.id);
-  if (isDemoted) {
-    endPartnersWord(services, person.id);
-    askNoLonger(services, person);
-  }
+  if (isDemoted) endPartnersWord(services, person.id);
   if (isPromoted) askToJoinAsCeo(services, person);
   if (end) await end(person);
   return personAnswer(caller, person);

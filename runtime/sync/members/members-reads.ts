@@ -83,7 +83,8 @@ export function shareMembersReads(services: Needs): () => void {
     const { person } = asObject(sent);
     // Among those who lead the company, all records name a partner alike.
     const partner = () => [pcs.person(), pc && pcs.whoAt(pc)].find((id) => id === person && id !== humanId);
-    const readerId = pc && (pcs.isFirms(pc) ? pcs.person() : (pcs.memberAt(pc) ?? partner()));
+    const isCompanys = pcs.ofCompany().some(({ id }) => id === caller);
+    const readerId = pc && (isCompanys ? pcs.person() : (pcs.memberAt(pc) ?? partner()));
     if (!readerId)
       throw new OstrelError('forbidden', 'Only a member’s PC and the company’s tell each other what they have read.');
     return { reads: marksOf(services, readerId, take(readerId, asObject(sent).reads)) };
