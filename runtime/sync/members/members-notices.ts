@@ -3,7 +3,7 @@ import { type OwnInChat, ownInChat, ownInChatPatch, ownSetting } from '../../../
 import { jsonObject } from '../../../common/columns.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { humanId } from '../../../common/ids.ts';
-import { asObject, isPlainObject, type JsonObject } from '../../../common/json.ts';
+import { asNumber, asObject, isPlainObject, type JsonObject } from '../../../common/json.ts';
 import { type ChatSettings, chatNotificationLevels } from '../../../common/records/conversation.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
@@ -132,17 +132,15 @@ function takeChoices(services: Needs, deviceId: string, { settings: chosen, chat
   // Made a CEO since, they choose on the PC that has all of the company.
   if (holdsCompany(services, person.id)) return { ok: true };
   // A clock that is ahead must not keep later choices out.
-  const timesOf = (what: keyof Choices['at']) =>
-    isPlainObject(at) &&
-    Object.fromEntries(
-      Object.entries(asObject(at[what])).flatMap(([name, time]) =>
-        typeof time === 'number' ? [[name, Math.min(time, clock.now())]] : [],
-      ),
-    );
+  const timesOf = (what: keyof Choices['at']): Record<string, number> | undefined => {
+    if (!isPlainObject(at)) return undefined;
+    const times = Object.entries(asObject(at[what]));
+    return Object.fromEntries(times.map(([name, time]) => [name, Math.min(asNumber(time) ?? 0, clock.now())]));
+  };
   for (const section of sections) {
     const values = pick(asObject(asObject(chosen)[section]), ownSettingsIn(section));
     if (JSON.stringify(values).length <= maxLength)
-      holdSettingsOf(services, section, person.id, values, timesOf(section) || undefined);
+      holdSettingsOf(services, section, person.id, values, timesOf(section));
   }
   const [wanted, times] = [asObject(sent), timesOf('chats')];
   const isSet = `SELECT id FROM conversations WHERE settings -> ('$."' || ? || '"') IS NOT NULL`;

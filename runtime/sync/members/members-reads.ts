@@ -68,11 +68,12 @@ export function shareMembersReads(services: Needs): () => void {
   }
 
   function takeMark(chatId: string, readerId: string, lineId: string): void {
+    if (!lineId) return;
     const key = `${chatId}/${readerId}`;
-    awaited.delete(key);
     const taken = chats.conversationStore.takeRead(chatId, readerId, lineId);
+    if (taken !== 'missing' && awaited.get(key) === lineId) awaited.delete(key);
     if (taken === 'moved') chats.emitConversation(chatId);
-    if (taken !== 'missing' || !lineId) return;
+    if (taken !== 'missing') return;
     // Who reads a line as it comes may be quicker than the line.
     awaited.set(key, lineId);
     if (awaited.size > mostChats) awaited.delete(awaited.keys().next().value ?? '');
