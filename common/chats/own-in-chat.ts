@@ -4,6 +4,8 @@ import type { ChatSettings } from '../records/conversation.ts';
 /** What everybody has for themselves in a chat, on all their devices. */
 export interface OwnInChat extends Pick<ChatSettings, 'notifications' | 'sound'> {
   pinned?: boolean;
+  /** When a member chose this on a PC of their own. */
+  at?: number;
 }
 
 /**

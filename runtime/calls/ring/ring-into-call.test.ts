@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { humanId } from '../../../common/ids.ts';
+import { companyRoomId, humanId } from '../../../common/ids.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { callMethod } from '../../../tests/support/call-method.ts';
 import { heldTargetsNamespace } from '../../devices/push/web-push.ts';
@@ -147,6 +147,17 @@ test('a new call with an agent and a colleague rings at her PC, where she joins 
   await callMethod(home.services, 'calls.end', { callId });
   await company.settle();
   expect((await call([ann, mara])).conversationId).toBe(conversationId);
+});
+
+test('a colleague comes into a call in the company room from her own PC', async () => {
+  const { company, home, anns, ann, people } = await twoPeople();
+  home.services.chats.setMembers(companyRoomId, { add: [ann] }, humanId);
+  const { callId } = await callMethod(home.services, 'calls.start', { conversationId: companyRoomId });
+  await company.settle();
+  const [running] = (await callMethod(anns.services, 'calls.recent', {})).calls;
+  await callMethod(anns.services, 'calls.start', { conversationId: running!.conversationId, callId, join: true });
+  await company.settle();
+  expect(people(callId)).toEqual(['in']);
 });
 
 test('what she says last is done, and she is gone though her PC could not say so', async () => {

@@ -2,6 +2,7 @@ import { once } from 'node:events';
 import { setImmediate } from 'node:timers/promises';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
+import { companyRoomId } from '../../../common/ids.ts';
 import { isOwnDevice } from '../../../common/records/device.ts';
 import { mebibyte } from '../../../common/sizes.ts';
 import { nextRound } from '../../../machine/next-round.ts';
@@ -47,6 +48,26 @@ test('two PCs keep one link, and each calls what it may', async () => {
     message: 'Home is not reachable (last seen just now).',
     details: { refused: true },
   });
+});
+
+test('a PC of the company and a member’s each hear of the company room by their own name for it', async () => {
+  const [home, laptop] = [await pc('Home'), await pc('Laptop')];
+  const laptopId = know(home, laptop, { personId: 'per_ann00000' });
+  const homeId = know(laptop, home, { joinedAs: 'employee' });
+  const [own, theirs] = [companyRoomId, 'ch_employers_company_room'];
+  const about = (room: string) => ({ conversationId: room, reads: { [room]: 'msg_1' }, chats: ['1.1.5', room] });
+  const heard: unknown[] = [];
+  for (const [{ services }, room] of [
+    [home, own],
+    [laptop, theirs],
+  ] as const)
+    services.devices.register('people.reads', (told) => {
+      heard.push(told);
+      return about(room);
+    });
+  expect(await laptop.services.devices.call(homeId, 'people.reads', about(theirs))).toEqual(about(theirs));
+  expect(await home.services.devices.call(laptopId, 'people.reads', about(own))).toEqual(about(own));
+  expect(heard).toEqual([about(own), about(theirs)]);
 });
 
 test('whoever has left is out with their browser and phone, and only the phone comes back with them', async () => {

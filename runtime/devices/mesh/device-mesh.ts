@@ -14,6 +14,7 @@ import { nextRound } from '../../../machine/next-round.ts';
 import { fewValues, manyValues } from '../../net/incoming/json-values.ts';
 import type { Services } from '../../services.ts';
 import { sendBye } from '../../storage/devices/goodbye.ts';
+import { answerInWords, callInWords } from '../../sync/members/company-room.ts';
 import { isUnclaimed } from '../company/ask-whose.ts';
 import type { PeerMethod } from '../company/company-rights.ts';
 import { KeepAlive } from '../keep-alive.ts';
@@ -124,8 +125,9 @@ export class DeviceMesh {
     if (link.isOutdated && !this.#methods.isFloor(method))
       throw pcOutdated(pcs.store.get(deviceId), pcs.nameOf(deviceId));
     const timeoutMs = method === 'tools.call' ? noDeadlineMs : options.timeoutMs;
+    const ask = (said: unknown) => link.rpc.call(method, said, { ...options, timeoutMs });
     try {
-      return await link.rpc.call(method, params, { ...options, timeoutMs });
+      return await callInWords(pcs, deviceId, method, params, ask);
     } catch (error) {
       if (isTooOldFor(error) && !link.findsUsOutdated) {
         link.findsUsOutdated = true;
@@ -431,7 +433,8 @@ export class DeviceMesh {
       throw notLinked(deviceId);
     }
     const onlyFloor = this.isOutdated(deviceId) ? callerOutdated(this.services.pcs.self()) : undefined;
-    return this.#methods.resolve(method, this.services.pcs.roleOf(device), onlyFloor);
+    const handler = this.#methods.resolve(method, this.services.pcs.roleOf(device), onlyFloor);
+    return handler && answerInWords(this.services.pcs, deviceId, method, handler);
   }
 
   /** If the PC was removed, it hears of that with the last that is said on the link. */

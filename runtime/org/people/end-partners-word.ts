@@ -1,5 +1,6 @@
 import { isRequest } from '../../../common/records/is-request.ts';
 import { openStatuses } from '../../../common/tasks/task-state.ts';
+import { askNoLonger } from '../../devices/company/now-leads.ts';
 import type { Services } from '../../services.ts';
 import { giveTask } from '../../tasks/work/giving/give-task.ts';
 
@@ -9,6 +10,7 @@ import { giveTask } from '../../tasks/work/giving/give-task.ts';
  */
 export function endPartnersWord(services: Services, personId: string): void {
   const { db, tasks } = services;
+  askNoLonger(services, personId);
   const given = db.all(`SELECT id FROM tasks WHERE ledger ->> '$.partner' = ?`, [personId]);
   for (const { id } of given)
     tasks.emit(

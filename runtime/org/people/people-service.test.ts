@@ -47,7 +47,7 @@ test('revoking hands back chats, tasks and reports, and goes on past a step that
   ] as unknown as TaskView[];
   const finish = vi.fn((id: string) => (id === 'broken' ? expect.fail('disk full') : held[1]!));
   const { people, agents, chats, log } = await testServices({
-    tasks: { repo: { list: () => held } as never, finish },
+    tasks: { repo: { list: () => held, openAbout: () => [] } as never, finish },
   });
   const boss = people.save({ name: 'Boss' });
   const { id } = people.save({ name: 'Pia', managerId: boss.id });

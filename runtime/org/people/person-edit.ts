@@ -61,14 +61,23 @@ export function applyPersonEdit(services: Services, person: Person, input: Perso
     if (role !== undefined) next.role = personRole(role);
     next.asMember = next.role === 'ceo' ? limits : undefined;
     if (next.role === 'ceo') next.scopes = fullScopes('ceo');
-    // Later than the former one, whatever the clock of the PC showed that gave it.
-    if (next.role !== person.role) next.roleSince = Math.max(next.updatedAt, (person.roleSince ?? 0) + 1);
+    if (next.role !== person.role) next.roleSince = Math.max(next.updatedAt, latestOf(services, person) + 1);
     if (next.role === 'ceo' && person.role !== 'ceo') next.managerId = undefined;
   }
   if (managerId !== undefined) {
     next.managerId = managerId === null ? undefined : checkReportsTo(services, person.id, managerId);
   }
   return next;
+}
+
+/**
+ * When they had their former role, and joined with their devices: the next one is later, whatever the clocks showed. A PC that
+ * joined later would be one of the company.
+ */
+function latestOf({ numbers }: Services, { id, roleSince = 0 }: Person): number {
+  const user = numbers.userOf(id)?.n;
+  const theirs = numbers.devices({ withRemoved: true }).filter((device) => device.user === user);
+  return Math.max(roleSince, ...theirs.map(({ addedAt }) => addedAt));
 }
 
 /** A space that has gone since they got it is in nobody's way. */

@@ -165,6 +165,7 @@ const updateChat: Handler<'chats.update'> = (params, context) => {
     pinned: pinned ?? before.pinned,
     notifications: 'notifications' in settings ? notifications : before.notifications,
     sound: 'sound' in settings ? sound : before.sound,
+    at: undefined,
   } satisfies EachField<OwnInChat>;
   return shown(services.chats.update(id, { title, settings: { ...companys, ...ownInChatPatch(person, own) } }, person));
 };

@@ -1,9 +1,10 @@
 import { expect, test, vi } from 'vitest';
 import type { CallerScope } from '../../../common/rpc.ts';
-import { callMethod } from '../../../tests/support/call-method.ts';
+import { callers, callMethod } from '../../../tests/support/call-method.ts';
 import { addColleague } from '../../../tests/support/colleague.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
 import { openDirectChat } from '../../org/chats/direct/open-direct-chat.ts';
+import type { RpcExtras } from '../../server/rpc/rpc-extras.ts';
 
 async function company() {
   const services = await testServices();
@@ -49,6 +50,12 @@ test('who is made a CEO is told once that their PC has only a member’s part st
     await call('save', { id: member.id, ...patch });
   const told = services.db.all('SELECT assignee_id, notes FROM tasks');
   expect(told).toEqual([{ assignee_id: member.id, notes: expect.stringContaining('“Add a company”') }]);
+  const extras = { network: { island: {} } } as RpcExtras;
+  await callMethod(services, 'people.save', { id: member.id, role: 'member' }, callers.window, { extras });
+  expect(services.tasks.list({ status: ['open'] })).toEqual([]);
+  await call('save', { id: member.id, role: 'ceo' });
+  services.people.revoke(member.id);
+  expect(services.tasks.list({ status: ['open'] })).toEqual([]);
 });
 
 test('what cannot be, or is not the caller’s to do, is refused', async () => {

@@ -38,6 +38,15 @@ const readLinesSeen = 40;
 const othersLine = `m.conversation_id = reader.conversation_id AND m.author_id <> reader.member_id
   AND (${noticedLine} OR ${taskDoneForOwner})`;
 
+/**
+ * The newest line of others that the person has read stands for the mark: their own may stand elsewhere among the lines of
+ * another PC.
+ */
+const readLine = `coalesce(
+  (SELECT id FROM messages m WHERE ${othersLine} AND seq BETWEEN reader.read_seq - ${readLinesSeen} AND reader.read_seq
+   ORDER BY created_at DESC, id DESC LIMIT 1),
+  (SELECT id FROM messages m WHERE ${othersLine} AND seq < reader.read_seq ORDER BY seq DESC LIMIT 1))`;
+
 // Lists of ids travel as one JSON text: one cached statement serves any number of them.
 const listed = 'IN (SELECT value FROM json_each(?))';
 
@@ -214,20 +223,20 @@ export class ConversationStore {
     return this.advanceRead(id, memberId, Number(line.seq)) ? 'moved' : 'kept';
   }
 
-  /**
-   * The member rows as linked PCs exchange them. The newest line of others that the person has read stands for the mark:
-   * their own may stand elsewhere among the lines of another PC.
-   */
+  /** The member rows as linked PCs exchange them. */
   syncMembers(id: string): Record<string, unknown>[] {
     const rows = this.db.all(
-      `SELECT member_id, kind, role, joined_at, left_at, moves, IIF(kind = 'human', coalesce(
-         (SELECT id FROM messages m WHERE ${othersLine} AND seq BETWEEN reader.read_seq - ${readLinesSeen} AND reader.read_seq
-          ORDER BY created_at DESC, id DESC LIMIT 1),
-         (SELECT id FROM messages m WHERE ${othersLine} AND seq < reader.read_seq ORDER BY seq DESC LIMIT 1)), NULL) AS read_id
+      `SELECT member_id, kind, role, joined_at, left_at, moves, IIF(kind = 'human', ${readLine}, NULL) AS read_id
        FROM members reader WHERE conversation_id = ? ORDER BY member_id`,
       [id],
     );
     return rows.map(({ read_id, ...member }) => (read_id === null ? member : { ...member, read_id }));
+  }
+
+  /** How far a person has read, as `takeRead` takes it. */
+  readLineOf(id: string, memberId: string): string | undefined {
+    const sql = `SELECT ${readLine} AS read_id FROM members reader WHERE conversation_id = ? AND member_id = ?`;
+    return textOrUndefined(this.db.get(sql, [id, memberId])?.read_id);
   }
 
   draft(id: string): Draft | undefined {

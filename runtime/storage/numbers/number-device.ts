@@ -21,9 +21,15 @@ export function numberDevice(db: Database, id: string, device: NewDevice): numbe
     const named =
       device.user !== undefined && userRow(db, device.user) ? device.user : userNumberOf(db, device.personId);
     const user = named ?? (device.colleague ? undefined : (self?.user ?? ceo));
-    const given =
-      user === undefined ? user : giveDeviceNumber(db, id, { user, addedAt: device.at, addedBy: self?.device });
+    const addedAt = Math.max(device.at, roleSince(db, user) + 1);
+    const given = user === undefined ? user : giveDeviceNumber(db, id, { user, addedAt, addedBy: self?.device });
     if (given !== undefined) announceNumber(db, 'devices', given);
     return given ?? deviceEntryBy(db, 'id', id)?.n;
   });
+}
+
+/** Whatever the clock showed at the PC that gave them their role: a device that comes now comes with it. */
+function roleSince(db: Database, user = 0): number {
+  const sql = "SELECT p.scopes ->> '$.since' AS at FROM people p JOIN users u ON u.ref = p.id WHERE u.n = ?";
+  return db.get<{ at: number | null }>(sql, [user])?.at ?? 0;
 }

@@ -30,6 +30,7 @@ import { SyncLinks } from '../links/sync-links.ts';
 import { SyncRecords } from '../records/sync-records.ts';
 import { CatchUp } from './catch-up.ts';
 import { CompanyGates } from './company-gates.ts';
+import { answerInWords, callInWords } from './company-room.ts';
 import { awaitCompanysPart, leaveCompanysPart } from './companys-part.ts';
 import { tellMembersOfNotes } from './notes-news.ts';
 import { PlayedLink } from './played-link.test-support.ts';
@@ -383,7 +384,8 @@ export class PlayedPc {
     const known = to.services.pcs.store.get(this.id);
     if (!known || known.revokedAt !== undefined) throw new OstrelError('unavailable', 'The link was refused.');
     this.company.onSaid({ from: this, to, method, what: params });
-    const answer = await this.#linkTo(to).call(this.id, method, params, options);
+    const ask = async (said: unknown) => this.#linkTo(to).call(this.id, method, said, options);
+    const answer = await callInWords(this.services.pcs, id, method, params, ask);
     this.company.onSaid({ from: to, to: this, method, what: answer });
     return answer;
   }
@@ -395,7 +397,8 @@ export class PlayedPc {
     return link;
   }
 
-  handlerOf(method: string): PeerHandler | undefined {
-    return this.#methods[method] ?? this.#others[method];
+  handlerOf(method: string, caller: string): PeerHandler | undefined {
+    const handler = this.#methods[method] ?? this.#others[method];
+    return handler && answerInWords(this.services.pcs, caller, method, handler);
   }
 }

@@ -1,7 +1,9 @@
 import { expect, test, vi } from 'vitest';
+import { ownInChat } from '../../../common/chats/own-in-chat.ts';
 import { humanId } from '../../../common/ids.ts';
 import { callMethod } from '../../../tests/support/call-method.ts';
-import { CompanyOfMembers } from './company-of-members.test-support.ts';
+import { holdSettingsOf, settingsOf } from '../kinds/settings/settings-kind.ts';
+import { CompanyOfMembers, type PlayedPc } from './company-of-members.test-support.ts';
 import { tellOwnNotices } from './members-notices.ts';
 
 test('what a member chooses at their own PC holds for their phones too, at each PC of the company, and for nobody else', async () => {
@@ -50,4 +52,42 @@ test('what a member chooses at their own PC holds for their phones too, at each 
   // Without a PC, there is no place left where they could change it.
   home.services.devices.revoke(anns.id);
   expect(phonesHear()[0]).toBe(`Ann reply; Ann important; ${bobs}`);
+});
+
+test('what a member chose last counts, not which of their PCs came back last', async () => {
+  const { company, home, anns, ann } = await CompanyOfMembers.start();
+  const second = await company.join(home, 'second', ann);
+  for (const { services } of company.pcs) tellOwnNotices(services);
+  const chat = { title: 'Launch', agentIds: [], people: [ann], createdBy: humanId };
+  const { id } = home.services.chats.create(chat);
+  await company.meet();
+  const quietHours = { from: '22:00', to: '07:00' };
+  const chosen = async ({ services }: PlayedPc, hours: typeof quietHours | null, notifications: 'off' | null) => {
+    await callMethod(services, 'settings.update', { notifications: { quietHours: hours } });
+    await callMethod(services, 'chats.update', { id, settings: { notifications } });
+    await company.settle();
+    for (const pc of [anns, second]) {
+      pc.cut(home);
+      await company.meet();
+    }
+    const settings = home.services.chats.get(id)?.settings ?? {};
+    return [settingsOf(home.services, ann).notifications.quietHours, ownInChat(settings, ann).notifications];
+  };
+  expect(await chosen(anns, quietHours, 'off')).toEqual([quietHours, 'off']);
+  expect(await chosen(second, { ...quietHours, from: '20:00' }, 'off')).toEqual([
+    { ...quietHours, from: '20:00' },
+    'off',
+  ]);
+  expect(await chosen(anns, null, null)).toEqual([undefined, undefined]);
+});
+
+test('what each of many members has chosen is known at each PC of the company', async () => {
+  const { company, home, office } = await CompanyOfMembers.start();
+  await company.meet();
+  const people = Array.from({ length: 60 }, (_, n) => home.services.people.save({ name: `No. ${n}` }).id);
+  for (const id of people)
+    for (const section of ['notifications', 'calls'] as const)
+      holdSettingsOf(home.services, section, id, { sound: false });
+  await company.settle();
+  expect(people.filter((id) => settingsOf(office.services, id).notifications.sound)).toEqual([]);
 });

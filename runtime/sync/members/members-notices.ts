@@ -3,14 +3,16 @@ import { type OwnInChat, ownInChat, ownInChatPatch, ownSetting } from '../../../
 import { jsonObject } from '../../../common/columns.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { humanId } from '../../../common/ids.ts';
-import { asObject, type JsonObject } from '../../../common/json.ts';
+import { asNumber, asObject, isPlainObject, type JsonObject } from '../../../common/json.ts';
 import { type ChatSettings, chatNotificationLevels } from '../../../common/records/conversation.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { ownSettingsIn } from '../../storage/settings/registry/registry.ts';
+import { canonicalHash } from '../../storage/sync-units/canonical-hash.ts';
 import { refuseFlood } from '../../visibility/bring-limit.ts';
-import { companysAmong } from '../../visibility/company-chats.ts';
+import { companyPcOf, companysAmong } from '../../visibility/company-chats.ts';
 import { holdsCompany } from '../../visibility/partner.ts';
+import { ChangeTimes, isUnset } from '../kinds/dated-values.ts';
 import { hasSettingsOf, holdSettingsOf } from '../kinds/settings/settings-kind.ts';
 import { pick } from './record-for-member.ts';
 
@@ -27,6 +29,8 @@ interface Choices {
   settings: Record<(typeof sections)[number], JsonObject>;
   /** Of the company's chats. */
   chats: Record<string, Pick<OwnInChat, 'notifications' | 'sound'>>;
+  /** When each was chosen: they may have several PCs. Versions before 0.3.62 don't say. */
+  at: Record<(typeof sections)[number] | 'chats', Record<string, number>>;
 }
 
 const maxLength = 8000;
@@ -39,13 +43,15 @@ const maxChats = 1000;
 export function tellOwnNotices(services: Needs): () => void {
   const { bus, devices, log, pcs, sync } = services;
   devices.register('people.notices', (sent, caller) => takeChoices(services, caller, asObject(sent)));
+  let known: Choices | undefined;
   let told: Choices | undefined;
 
   async function tell(): Promise<void> {
-    const pc = pcs.ofCompany().find(({ id }) => devices.isOnline(id));
-    if (!pc) return;
+    if (!pcs.isMembers()) return;
     const choices = choicesHere(services);
-    if (isDeepStrictEqual(choices, told)) return;
+    known = choices;
+    const pc = pcs.ofCompany().find(({ id }) => devices.isOnline(id));
+    if (!pc || isDeepStrictEqual(choices, told)) return;
     told = choices;
     try {
       await devices.call(pc.id, 'people.notices', choices);
@@ -60,8 +66,9 @@ export function tellOwnNotices(services: Needs): () => void {
   const stops = [
     bus.on('settings.updated', tellSoon),
     bus.on('conversation.upserted', ({ id, settings }) => {
-      const { notifications, sound } = told?.chats[id] ?? {};
-      if (settings.notifications !== notifications || settings.sound !== sound) tellSoon();
+      const { notifications, sound } = known?.chats[id] ?? {};
+      const isSame = settings.notifications === notifications && settings.sound === sound;
+      if (!isSame && companyPcOf(services, id)) tellSoon();
     }),
     sync.links.join({
       steady() {
@@ -80,7 +87,15 @@ export function hasToldNotices(services: Pick<Services, 'kv' | 'pcs'>, personId:
   return hasSettingsOf(services, 'notifications', personId) && services.pcs.of(personId).length > 0;
 }
 
-function choicesHere({ db, kv, settings }: Needs): Choices {
+function choicesHere(services: Needs): Choices {
+  const { db, kv, settings } = services;
+  const times = new ChangeTimes(services, 'sync.notice-times');
+  const timesOf = (what: keyof Choices['at'], values: JsonObject) => {
+    const prints = Object.entries(values).map(([name, value]) => [name, isUnset(value) ? '' : canonicalHash(value)]);
+    const now = times.of(what, Object.fromEntries(prints));
+    times.note(what, Object.fromEntries(prints), now);
+    return now;
+  };
   const ownIn = (section: (typeof sections)[number]) =>
     pick({ ...settings.get()[section] } as JsonObject, ownSettingsIn(section));
   const rows = db.all(`SELECT id, settings FROM conversations
@@ -90,18 +105,25 @@ function choicesHere({ db, kv, settings }: Needs): Choices {
     'conversations',
     rows.map(({ id }) => String(id)),
   );
-  const chats = rows.flatMap(({ id, settings: stored }) => {
+  const set = rows.flatMap(({ id, settings: stored }) => {
     const { notifications: level, sound } = jsonObject<ChatSettings>(stored) ?? {};
     return ids.has(String(id)) ? [[String(id), { notifications: level, sound }] as const] : [];
   });
+  const chats = Object.fromEntries(set.slice(0, maxChats));
+  const [notifications, calls] = [ownIn('notifications'), ownIn('calls')];
   return {
-    settings: { notifications: ownIn('notifications'), calls: ownIn('calls') },
-    chats: Object.fromEntries(chats.slice(0, maxChats)),
+    settings: { notifications, calls },
+    chats,
+    at: {
+      notifications: timesOf('notifications', notifications),
+      calls: timesOf('calls', calls),
+      chats: timesOf('chats', chats),
+    },
   };
 }
 
-function takeChoices(services: Needs, deviceId: string, { settings: chosen, chats: sent }: JsonObject) {
-  const { chats, db, pcs, people } = services;
+function takeChoices(services: Needs, deviceId: string, { settings: chosen, chats: sent, at }: JsonObject) {
+  const { chats, clock, db, pcs, people } = services;
   const pc = pcs.store.get(deviceId);
   const person = people.repo.get((pc && pcs.memberAt(pc)) ?? '');
   if (!person || person.status === 'revoked')
@@ -109,23 +131,34 @@ function takeChoices(services: Needs, deviceId: string, { settings: chosen, chat
   refuseFlood(services, person.id, 'changes');
   // Made a CEO since, they choose on the PC that has all of the company.
   if (holdsCompany(services, person.id)) return { ok: true };
+  // A clock that is ahead must not keep later choices out.
+  const timesOf = (what: keyof Choices['at']): Record<string, number> | undefined => {
+    if (!isPlainObject(at)) return undefined;
+    const times = Object.entries(asObject(at[what]));
+    return Object.fromEntries(times.map(([name, time]) => [name, Math.min(asNumber(time) ?? 0, clock.now())]));
+  };
   for (const section of sections) {
     const values = pick(asObject(asObject(chosen)[section]), ownSettingsIn(section));
-    if (JSON.stringify(values).length <= maxLength) holdSettingsOf(services, section, person.id, values);
+    if (JSON.stringify(values).length <= maxLength)
+      holdSettingsOf(services, section, person.id, values, timesOf(section));
   }
-  const wanted = asObject(sent);
+  const [wanted, times] = [asObject(sent), timesOf('chats')];
   const isSet = `SELECT id FROM conversations WHERE settings -> ('$."' || ? || '"') IS NOT NULL`;
-  const setBefore = db.all(isSet, [ownSetting(person.id)]).map(({ id }) => String(id));
-  for (const id of new Set([...setBefore, ...Object.keys(wanted).slice(0, maxChats)])) {
+  const named = times
+    ? Object.keys(times)
+    : [...db.all(isSet, [ownSetting(person.id)]).map(({ id }) => String(id)), ...Object.keys(wanted)];
+  for (const id of new Set(named.slice(0, 2 * maxChats))) {
     const settings = chats.isMember(id, person.id) ? chats.get(id)?.settings : undefined;
     if (!settings) continue;
     const { notifications: level, sound } = asObject(wanted[id]);
     const own = {
       notifications: chatNotificationLevels.find((each) => each === level),
       sound: typeof sound === 'boolean' ? sound : undefined,
+      at: times ? times[id] : clock.now(),
     };
     const before = ownInChat(settings, person.id);
-    if (before.notifications !== own.notifications || before.sound !== own.sound)
+    const isChange = before.notifications !== own.notifications || before.sound !== own.sound;
+    if (isChange && (own.at ?? 0) > (before.at ?? Number.NEGATIVE_INFINITY))
       chats.update(id, { settings: ownInChatPatch(person.id, own) }, humanId);
   }
   return { ok: true };

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
-import { humanId } from '../../../common/ids.ts';
+import { companyRoomId, humanId, systemId } from '../../../common/ids.ts';
 import { callMethod } from '../../../tests/support/call-method.ts';
-import { CompanyOfMembers } from './company-of-members.test-support.ts';
+import { CompanyOfMembers, type PlayedPc } from './company-of-members.test-support.ts';
 import { shareMembersReads } from './members-reads.ts';
 
 test('what a member reads on a phone is read on their own PC, and the other way round, also after a day apart', async () => {
@@ -46,6 +46,63 @@ test('what a member reads on a phone is read on their own PC, and the other way 
   expect(await unread()).toEqual([0, 0]);
   expect((await callMethod(anns.services, 'chats.get', { id: newId })).unread).toBe(0);
   expect(onPhoneOf(bob)).toBe(3);
+});
+
+test('a line that is read as it comes is read on each of their PCs, in the company room too', async () => {
+  const { company, home, office, anns, ann } = await CompanyOfMembers.start();
+  const second = await company.join(home, 'second', ann);
+  for (const { services } of company.pcs) shareMembersReads(services);
+  const { chats } = home.services;
+  chats.setMembers(companyRoomId, { add: [ann] }, humanId);
+  const id = chats.create({ title: 'Launch', agentIds: [], people: [ann], createdBy: humanId }).id;
+  await company.meet();
+  // No other PC tells of it later.
+  office.loseAll();
+  for (const conversationId of [id, companyRoomId]) {
+    chats.send({ conversationId, authorId: humanId, body: 'One' });
+    chats.markRead(conversationId, ann, chats.get(conversationId)?.lastSeq ?? 0);
+  }
+  await company.settle();
+  for (const { services } of [anns, second]) {
+    const there = (await callMethod(services, 'chats.list', {})).filter(({ ofCompany }) => ofCompany);
+    const room = await callMethod(services, 'chats.get', { id: 'ch_employers_company_room' });
+    expect([...there, room].map(({ last, unread }) => [last?.body, unread])).toEqual([
+      ['One', 0],
+      ['One', 0],
+    ]);
+  }
+});
+
+test('what two people read at one time at different PCs is read at each', async () => {
+  const { company, home, office, ann } = await CompanyOfMembers.start();
+  await company.meet();
+  const { id } = home.services.chats.create({ title: 'Launch', agentIds: [], people: [ann], createdBy: humanId });
+  home.services.chats.send({ conversationId: id, authorId: systemId, body: 'Hello' });
+  await company.settle();
+  home.services.chats.markRead(id, ann, 1);
+  office.services.chats.markRead(id, humanId, 1);
+  await company.settle();
+  const marks = ({ services }: PlayedPc) => Object.fromEntries(services.chats.conversationStore.readMarks(id));
+  expect([home, office].map(marks)).toEqual([home, office].map(() => ({ [humanId]: 1, [ann]: 1 })));
+});
+
+test('the company neither learns nor changes what a member has read in private chats, and is told of many at once', async () => {
+  const { company, home, anns, ann } = await CompanyOfMembers.start();
+  for (const { services } of company.pcs) shareMembersReads(services);
+  const own = anns.services.chats;
+  const agent = anns.services.agents.create({ name: 'Ida', createdBy: humanId }).id;
+  const { id } = own.create({ title: 'Diary', agentIds: [agent], createdBy: humanId });
+  const line = own.send({ conversationId: id, authorId: agent, authorKind: 'agent', body: 'Dear Ann' });
+  for (let n = 0; n < 30; n++)
+    home.services.chats.create({ title: `${n}`, agentIds: [], people: [ann], createdBy: humanId });
+  const told: unknown[] = [];
+  company.onSaid = ({ method, what }) => method === 'people.reads' && told.push(what);
+  await company.meet();
+  const calls = told.length;
+  const asked = (mark: string) => home.services.devices.call(anns.id, 'people.reads', { reads: { [id]: mark } });
+  expect(await asked(line.id)).toEqual({ reads: {} });
+  expect((await callMethod(anns.services, 'chats.get', { id })).unread).toBe(1);
+  expect(calls).toBeLessThan(20);
 });
 
 test('a partner’s mark comes to their PC, and the owner’s to nobody', async () => {

@@ -2,8 +2,9 @@ import { OstrelError } from '../../../common/errors.ts';
 import { humanId, isPersonId } from '../../../common/ids.ts';
 import { asObject, asText, type JsonObject } from '../../../common/json.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
+import { nextRound } from '../../../machine/next-round.ts';
 import type { Services } from '../../services.ts';
-import { companysAmong } from '../../visibility/company-chats.ts';
+import { companyPcOf } from '../../visibility/company-chats.ts';
 
 type Needs = Pick<Services, 'bus' | 'chats' | 'db' | 'devices' | 'kv' | 'log' | 'pcs' | 'sync'>;
 
@@ -16,10 +17,17 @@ const mostChats = 300;
 export function shareMembersReads(services: Needs): () => void {
   const { bus, chats, devices, log, pcs, sync } = services;
   const known = new Map<string, number>();
-  const online = (ids: readonly { id: string }[]) => ids.find(({ id }) => devices.isOnline(id))?.id;
+  /** By chat and reader: a line that they have read, and that has yet to come here. */
+  const awaited = new Map<string, string>();
+  /** By PC and reader: the chats of which that PC is told next. */
+  const untold = new Map<string, Set<string>>();
 
   /** The PCs with which the phones of this one's person are linked, too. */
   const elsewhere = () => (pcs.person() === humanId ? pcs.ofCompany() : pcs.own((pc) => pcs.whoAt(pc) === humanId));
+
+  /** A member's private chats are no matter of the company's. */
+  const isPrivate = (chatId: string) =>
+    pcs.isMembers() && chats.get(chatId) !== undefined && companyPcOf(services, chatId) === undefined;
 
   async function tell(pcId: string, readerId: string, chatIds: readonly string[]): Promise<void> {
     try {
@@ -32,15 +40,43 @@ export function shareMembersReads(services: Needs): () => void {
       if (!(error instanceof OstrelError && error.message.startsWith('Unknown peer method'))) throw error;
     }
   }
-  const tellSoon = (...args: Parameters<typeof tell>) =>
-    void guardedAsync(log, 'what a member has read was not told', () => tell(...args));
+
+  /** Of many chats at once, as a PC joins or comes back. */
+  async function tellSoon(pcId: string, readerId: string, chatIds: readonly string[]): Promise<void> {
+    const key = `${pcId}/${readerId}`;
+    const isTelling = untold.has(key);
+    const waiting = untold.get(key) ?? new Set();
+    for (const chatId of chatIds) waiting.add(chatId);
+    untold.set(key, waiting);
+    if (isTelling) return;
+    while (waiting.size > 0) {
+      await nextRound();
+      const next = [...waiting].slice(0, mostChats);
+      for (const chatId of next) waiting.delete(chatId);
+      await guardedAsync(log, 'what a member has read was not told', () => tell(pcId, readerId, next));
+    }
+    untold.delete(key);
+  }
 
   function take(readerId: string, reads: unknown): string[] {
     const given = Object.entries(asObject(reads)).slice(0, mostChats);
-    for (const [chatId, lineId] of given)
-      if (chats.conversationStore.takeRead(chatId, readerId, asText(lineId)) === 'moved')
-        chats.emitConversation(chatId);
-    return given.map(([chatId]) => chatId);
+    return given.flatMap(([chatId, lineId]) => {
+      if (isPrivate(chatId)) return [];
+      takeMark(chatId, readerId, asText(lineId));
+      return chatId;
+    });
+  }
+
+  function takeMark(chatId: string, readerId: string, lineId: string): void {
+    if (!lineId) return;
+    const key = `${chatId}/${readerId}`;
+    const taken = chats.conversationStore.takeRead(chatId, readerId, lineId);
+    if (taken !== 'missing' && awaited.get(key) === lineId) awaited.delete(key);
+    if (taken === 'moved') chats.emitConversation(chatId);
+    if (taken !== 'missing') return;
+    // Who reads a line as it comes may be quicker than the line.
+    awaited.set(key, lineId);
+    if (awaited.size > mostChats) awaited.delete(awaited.keys().next().value ?? '');
   }
 
   devices.register('people.reads', (sent, caller) => {
@@ -48,7 +84,8 @@ export function shareMembersReads(services: Needs): () => void {
     const { person } = asObject(sent);
     // Among those who lead the company, all records name a partner alike.
     const partner = () => [pcs.person(), pc && pcs.whoAt(pc)].find((id) => id === person && id !== humanId);
-    const readerId = pc && (pcs.isFirms(pc) ? pcs.person() : (pcs.memberAt(pc) ?? partner()));
+    const isCompanys = pcs.ofCompany().some(({ id }) => id === caller);
+    const readerId = pc && (isCompanys ? pcs.person() : (pcs.memberAt(pc) ?? partner()));
     if (!readerId)
       throw new OstrelError('forbidden', 'Only a member’s PC and the company’s tell each other what they have read.');
     return { reads: marksOf(services, readerId, take(readerId, asObject(sent).reads)) };
@@ -57,16 +94,22 @@ export function shareMembersReads(services: Needs): () => void {
     bus.on('ids.moved', () => known.clear()),
     bus.on('conversation.upserted', ({ id, members }) => {
       for (const { kind, memberId, readSeq } of members) {
+        const lineId = awaited.get(`${id}/${memberId}`);
+        if (lineId && !isPrivate(id)) takeMark(id, memberId, lineId);
         if (kind !== 'human' || readSeq <= (known.get(`${id}/${memberId}`) ?? 0)) continue;
         known.set(`${id}/${memberId}`, readSeq);
+        if (isPrivate(id)) continue;
         const isHere = memberId === pcs.person();
-        const pcId = online(isHere ? elsewhere() : isPersonId(memberId) ? pcs.of(memberId) : []);
-        if (pcId && (!isHere || ofCompany(services, [id]).length > 0)) tellSoon(pcId, memberId, [id]);
+        const online = (isHere ? elsewhere() : isPersonId(memberId) ? pcs.of(memberId) : []).filter((pc) =>
+          devices.isOnline(pc.id),
+        );
+        // The company's PCs tell each other.
+        for (const pc of isHere ? online.slice(0, 1) : online) void tellSoon(pc.id, memberId, [id]);
       }
     }),
     sync.links.join({
       steady({ id }) {
-        if (elsewhere().some((pc) => pc.id === id)) tellSoon(id, pcs.person(), latestOfCompany(services));
+        if (elsewhere().some((pc) => pc.id === id)) void tellSoon(id, pcs.person(), latestOfCompany(services));
       },
     }),
   ];
@@ -77,20 +120,17 @@ export function shareMembersReads(services: Needs): () => void {
 
 /** Empty for a chat where they have read nothing: the other PC may know better, and answers for what it is told of. */
 function marksOf({ chats }: Needs, readerId: string, chatIds: readonly string[]): JsonObject {
-  const markIn = (chatId: string) =>
-    chats.conversationStore.syncMembers(chatId).find(({ member_id }) => member_id === readerId)?.read_id;
-  return Object.fromEntries(chatIds.map((chatId) => [chatId, asText(markIn(chatId))]));
+  return Object.fromEntries(chatIds.map((id) => [id, chats.conversationStore.readLineOf(id, readerId) ?? '']));
 }
 
-function latestOfCompany(services: Needs): readonly string[] {
-  const rows = services.db.all('SELECT id FROM conversations ORDER BY last_message_at DESC LIMIT ?', [mostChats]);
-  const ids = rows.map(({ id }) => String(id));
-  return ofCompany(services, ids);
-}
-
-/** On a PC that leads the company, all are. */
-function ofCompany({ kv, pcs }: Needs, ids: readonly string[]): readonly string[] {
-  if (pcs.person() !== humanId) return ids;
-  const companys = companysAmong({ kv }, 'conversations', ids);
-  return ids.filter((id) => companys.has(id));
+/** The chats that this PC's person is in. On a PC that leads the company, all are the company's. */
+function latestOfCompany({ db, pcs }: Needs): readonly string[] {
+  const rows = db.all(
+    `SELECT c.id FROM members JOIN conversations c ON c.id = conversation_id
+     WHERE member_id = :reader AND left_at IS NULL AND (:isMembers = 0 OR EXISTS (
+       SELECT 1 FROM kv WHERE ns = 'sync.origin' AND key = 'conversations/' || c.id))
+     ORDER BY last_message_at DESC LIMIT :mostChats`,
+    { reader: pcs.person(), isMembers: Number(pcs.isMembers()), mostChats },
+  );
+  return rows.map(({ id }) => String(id));
 }

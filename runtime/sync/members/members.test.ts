@@ -34,6 +34,7 @@ import { admittedEntry } from '../kinds/lists/list-kinds.ts';
 import { takeUpReading } from '../moves/take-up-reading.ts';
 import { CompanyOfMembers, type PlayedPc } from './company-of-members.test-support.ts';
 import { personsLine } from './forge.test-support.ts';
+import { seatOf } from './seat.ts';
 
 async function start() {
   const all = await CompanyOfMembers.start();
@@ -404,6 +405,28 @@ test('who was made a CEO gets no colleague’s lines at the PC with which they h
   chat('Budget', [bob], cleos);
   await company.settle();
   expect([told, asked()]).toEqual([['cleos: Line 2'], ['home', 'office', 'cleos']]);
+});
+
+test('a wrong clock makes no member’s PC one of the company, nor a CEO’s a member’s', async () => {
+  const { company, home, office, anns, bobs, ann, bob } = await start();
+  await company.meet();
+  const whose = ({ id }: PlayedPc) =>
+    [home, office].map(({ services: { db, numbers } }) => seatOf(db, numbers.deviceByRef(id)?.n ?? 0)?.personId);
+  for (const [person, wrongBy] of [
+    [ann, -hourMs],
+    [bob, hourMs],
+  ] as const) {
+    office.services.clock.now = () => company.clock.now() + wrongBy;
+    office.services.people.save({ id: person, role: 'ceo' });
+  }
+  await company.meet();
+  const bobsNext = await company.join(home, 'bobs next', bob);
+  await company.meet();
+  expect([anns, bobs, bobsNext].map(whose)).toEqual([
+    [ann, ann],
+    [bob, bob],
+    [undefined, undefined],
+  ]);
 });
 
 test('on a member’s PC, a colleague who has yet to join is invited, and active from then on', async () => {

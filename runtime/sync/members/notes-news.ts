@@ -3,7 +3,6 @@ import { asNumber, asObject, asText } from '../../../common/json.ts';
 import type { Services } from '../../services.ts';
 import { colleagueChatAccess } from '../../visibility/chat-access.ts';
 import { companyPcOf } from '../../visibility/company-chats.ts';
-import { chatForMembers } from './company-room.ts';
 
 type Needs = Pick<Services, 'bus' | 'db' | 'devices' | 'kv' | 'log' | 'pcs'>;
 
@@ -27,7 +26,7 @@ export function tellMembersOfNotes(services: Needs): () => void {
     for (const pc of pcs.linked()) {
       const personId = devices.isOnline(pc.id) ? pcs.memberAt(pc) : undefined;
       if (!personId || !colleagueChatAccess(db, personId, conversationId)) continue;
-      const told = devices.call(pc.id, 'notes.changed', { conversationId: chatForMembers(conversationId), ...news });
+      const told = devices.call(pc.id, 'notes.changed', { conversationId, ...news });
       told.catch((error) =>
         log.debug('a member was not told of changed notes', { peer: pc.id, error: errorText(error) }),
       );

@@ -9,7 +9,7 @@ import { manyValues } from '../../net/incoming/json-values.ts';
 interface End {
   id: string;
   timers: Timers;
-  handlerOf(method: string): PeerHandler | undefined;
+  handlerOf(method: string, caller: string): PeerHandler | undefined;
 }
 
 /** A link between two PCs of one process, with calls that go and fail as on a real one. */
@@ -22,7 +22,7 @@ export class PlayedLink {
   constructor(a: End, b: End) {
     const end = (at: End, peer: End) => {
       const channel = new PlayedChannel({ id: peer.id }, (message) => this.#carry(message, peer.id));
-      return { channel, calls: new PeerRpc(channel, (method) => at.handlerOf(method), { timers: at.timers }) };
+      return { channel, calls: new PeerRpc(channel, (method) => at.handlerOf(method, peer.id), { timers: at.timers }) };
     };
     this.#ends = { [a.id]: end(a, b), [b.id]: end(b, a) };
   }

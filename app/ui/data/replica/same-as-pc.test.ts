@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { ownInChatPatch } from '../../../../common/chats/own-in-chat.ts';
 import { companyRoomId, humanId } from '../../../../common/ids.ts';
 import type { ChatSummary } from '../../../../common/records/conversation.ts';
 import type { Message, MessageMeta, StatusType } from '../../../../common/records/message.ts';
@@ -87,6 +88,7 @@ async function playWeek({ services, ben, ida, theo, ann, chat }: TestCompany, ra
   for (const id of rooms.slice(0, 8)) {
     if (random(3) === 0) chats.setMembers(id, { remove: [theo, ...one([], [humanId])] }, humanId);
     if (random(6) === 0) chats.archive(id);
+    if (random(3) === 0) chats.update(id, { settings: ownInChatPatch(ann, { notifications: 'off' }) }, humanId);
     // As if this were the PC of a member, whose company it came from.
     if (random(6) === 0) kv.set('sync.origin', `conversations/${id}`, 'office', clock.now());
   }

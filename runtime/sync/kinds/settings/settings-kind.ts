@@ -12,6 +12,7 @@ import {
 } from '../../../storage/settings/registry/definitions.ts';
 import {
   buildDefaults,
+  isSettingsSection,
   ownSettingsIn,
   sectionDefinition,
   settingsRegistry,
@@ -159,9 +160,15 @@ export class SettingsKind implements RecordKind {
   }
 
   #hold(key: string, state: JsonObject, at: number): void {
-    const isKnown = this.read(key) !== undefined;
-    if (!isKnown && this.#times.heldKeys().length >= maxHeldUnits) return;
+    const isFull = () => this.#times.heldKeys().filter((held) => !this.#isOwnOfSomebody(held)).length >= maxHeldUnits;
+    if (this.read(key) === undefined && !this.#isOwnOfSomebody(key) && isFull()) return;
     if (JSON.stringify(state).length <= maxHeldLength) this.#times.hold(key, { [whole]: { value: state, at } });
+  }
+
+  /** Each person of the company has a few, however many they are. */
+  #isOwnOfSomebody(key: string): boolean {
+    const [section = '', person = ''] = key.split('Of.');
+    return isSettingsSection(section) && this.services.numbers.userOf(person) !== undefined;
   }
 
   /** Follows all that it may and can; the rest is held for the other PCs, and for later. */
@@ -398,18 +405,33 @@ function unitsAt(person: string): Units {
   return new Map(units.map((unit) => [unit.key, unit]));
 }
 
-/** What somebody's own PC tells of a section, where the settings don't come by themselves. The company's other PCs get it from here. */
+/**
+ * What somebody's own PC tells of a section, where the settings don't come by themselves. The company's other PCs get it from here.
+ * `times`: when each was chosen there, for another PC of theirs may know no better than the usual.
+ */
 export function holdSettingsOf(
   { sync, kv, clock }: Pick<Services, 'sync' | 'kv' | 'clock'>,
   section: SettingsSection,
   person: string,
   value: JsonObject,
+  times?: Record<string, number>,
 ): void {
   const [key, now] = [ownUnitKey(section, person), clock.now()];
-  const known = kv.get<DatedValues>(heldNamespace, key)?.[whole];
-  if (known && isSame(asObject(known.value).value, value)) return;
-  const at = Object.fromEntries(Object.keys(value).map((name) => [name, now]));
-  kv.set(heldNamespace, key, { [whole]: { value: { value, at }, at: now } } satisfies DatedValues, now);
+  const known = asObject(kv.get<DatedValues>(heldNamespace, key)?.[whole]?.value);
+  if (!times && isSame(known.value, value)) return;
+  const dated = (state: JsonObject): DatedValues => {
+    const [values, at] = [asObject(state.value), asObject(state.at) as Record<string, number>];
+    const names = ownSettingsIn(section).filter((name) => at[name] !== undefined);
+    return Object.fromEntries(names.map((name) => [name, { value: values[name] ?? null, at: at[name] ?? 0 }]));
+  };
+  const nows = Object.fromEntries(ownSettingsIn(section).map((name) => [name, now]));
+  const all = Object.entries(laterOf(dated(known), dated({ value, at: times ?? nows })));
+  const next = {
+    value: withoutUnset(Object.fromEntries(all.map(([name, { value }]) => [name, value]))),
+    at: Object.fromEntries(all.map(([name, { at }]) => [name, at])),
+  };
+  if (isSame(known, next)) return;
+  kv.set(heldNamespace, key, { [whole]: { value: next, at: now } } satisfies DatedValues, now);
   sync.records.changed('settings', key);
 }
 

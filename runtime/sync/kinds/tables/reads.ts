@@ -77,7 +77,9 @@ export function readsKind(services: Services): RecordKind {
         // An older version sorts by ids alone: it would say the same again.
         return ours !== undefined && ours.id !== line.id && (line.at !== undefined || ours.id > line.id);
       };
-      return came.some(isBehind) ? 'merged' : undefined;
+      // Of somebody else who has read on here meanwhile, the other PC may not have heard.
+      const isAllTold = [...here.keys()].every((memberId) => came.some(([id]) => id === memberId));
+      return !isAllTold || came.some(isBehind) ? 'merged' : undefined;
     },
     drop: () => {},
     emit: (chatId) => announceRecord(services, 'conversations', chatId),
