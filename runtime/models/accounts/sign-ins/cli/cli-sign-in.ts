@@ -1,4 +1,4 @@
-import { errorText, OstrelError } from '../../../../../common/errors.ts';
+import { errorText, OstrelError, throwUnavailable } from '../../../../../common/errors.ts';
 import { hasAnswered } from '../../../../../common/models/accounts/blocked.ts';
 import {
   type AgentsWith,
@@ -93,13 +93,19 @@ export class CliSignIn {
     return { ok: checked !== undefined && hasAnswered(checked) };
   }
 
+  /** Fails while the login is still there. */
   async logout(account: Account): Promise<void> {
     const args = signInCommands[account.provider]?.logout;
-    const program = args && (await this.#find(account));
-    if (!args || !program) return;
+    if (!args) return;
+    const name = providerName(account.provider);
+    const program = await this.#find(account);
+    if (!program)
+      throwUnavailable(`${name} is not installed, so it cannot sign out. Remove the account to stop using it.`);
     const run = this.#start(account, program, { action: 'logout', args });
     await run.within(signOutWaitMs, run.lease.exited);
     await run.stop();
+    if ((await run.lease.exited) !== 0)
+      throwUnavailable(`${name} did not sign out, and the sign-in is still on this PC. Try again in a moment.`);
   }
 
   async cancel(id: string): Promise<void> {
