@@ -219,16 +219,14 @@ test('a login that a turn found gone is asked for again, not waited for', async 
   await expect.poll(() => services.accounts.require(account.id).state).toBe('needs_login');
 });
 
-test('a refused sign-in is told in words that help', async () => {
-  const { services } = await withAgent(
-    { authenticate: { error: { code: -32000, message: 'UNSUPPORTED_CLIENT' } } },
-    false,
-  );
+test.each([
+  ['a refused one', { error: { code: -32000, message: 'UNSUPPORTED_CLIENT' } }, 'no longer accepts personal Google'],
+  ['one that left nobody signed in', { result: {} }, 'The sign-in closed before it finished.'],
+])('a sign-in that came to nothing is told in words that help: %s', async (_, authenticate, words) => {
+  const { services } = await withAgent({ authenticate }, false);
   const failed = new Promise((resolve) => services.bus.on('account.sign_in_failed', resolve));
   await services.accounts.add({ provider: 'gemini-cli' });
-  expect(await failed).toMatchObject({
-    message: expect.stringContaining('no longer accepts personal Google accounts'),
-  });
+  expect(await failed).toMatchObject({ message: expect.stringContaining(words) });
 });
 
 test('a text is never taken for a command of the agent, and what cannot be read is named', async () => {

@@ -14,7 +14,7 @@ import { type Timers, unrefTimers } from '../../../../../common/time/timers.ts';
 import { guardedAsync } from '../../../../../machine/log/log.ts';
 import type { CliExecutable } from '../../../../engines/cli/run-cli.ts';
 import type { AccountsService } from '../../accounts-service.ts';
-import { SignInRun } from './sign-in-run.ts';
+import { closedEarly, SignInRun } from './sign-in-run.ts';
 import { type SignInJob, spawnSignIn } from './spawn-sign-in.ts';
 
 const pastedCodeWaitMs = 60 * secondMs;
@@ -157,7 +157,7 @@ export class CliSignIn {
       run.stopped ?? `${what} ended (exit ${exitCode ?? null}), account ${state ?? 'gone'}`,
     );
     if (run.job.terminal || state !== 'needs_login' || this.#runs.has(id)) return;
-    const message = run.stopped ?? 'The sign-in closed before it finished.';
+    const message = run.stopped ?? closedEarly;
     this.accounts.services.bus.emit('account.sign_in_failed', { id, message });
   }
 
