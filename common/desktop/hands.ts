@@ -121,11 +121,8 @@ export function isGone({ element, exists }: Outcome): boolean | undefined {
 
 export interface ActArgs {
   hwnd?: number;
-  /** An element that was seen before. Without it, `name`, `aid` and `role` find one anew. */
+  /** An element that was seen before. */
   rid?: string;
-  name?: string;
-  aid?: string;
-  role?: string;
   expectName?: string;
   expectRole?: string;
   action: ElementAction;

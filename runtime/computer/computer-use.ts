@@ -244,7 +244,7 @@ export class ComputerUse {
   }
 
   /** Whether the caller has seen this very element, and not only one that is called the same. */
-  hasSeen(element: SeenElement, caller: ComputerActor | undefined): boolean {
+  hasSeen(element: Pick<SeenElement, 'hwnd' | 'rid'>, caller: ComputerActor | undefined): boolean {
     return this.#refs.of(caller).has(element);
   }
 

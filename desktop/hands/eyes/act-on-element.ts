@@ -8,6 +8,8 @@ import { state } from './roles.ts';
 
 /** Names that programs give to what a press does. */
 const presses = /^(click|press|activate|jump|open|select|toggle|do ?default|check|uncheck|push)/i;
+const others = /focus|context|increase|decrease|increment|decrement|scroll/i;
+const mostActions = 10;
 const foldings = /expand|collapse|toggle|open/i;
 const anywhere = 6;
 const [topLeft, bottomRight] = [0, 1];
@@ -47,12 +49,19 @@ export async function actOnElement(a11y: Accessibility, element: Element, { acti
 
 async function press(a11y: Accessibility, ref: Ref, wanted: RegExp): Promise<void> {
   const [listed] = await a11y.ask(ref, 'Action', 'GetActions').catch(() => []);
-  const names = Array.isArray(listed) ? listed.map((action) => String(action?.[0] ?? '')) : [];
-  const at = Math.max(
-    0,
-    names.findIndex((name) => wanted.test(name)),
+  const actions = Array.isArray(listed) ? listed.slice(0, mostActions) : [];
+  // The list has their names in the person's language, or without any.
+  const names = await Promise.all(
+    actions.map(async (_, at) => {
+      const [name] = await a11y.ask(ref, 'Action', 'GetName', 'i', at).catch(() => []);
+      return String(name ?? '');
+    }),
   );
-  if (names.length === 0) throw cannot('cannot be pressed by itself: click it');
+  const named = names.findIndex((name) => wanted.test(name));
+  // The first is what a press does, whatever its name, unless that says something else.
+  const at = Math.max(0, named);
+  const first = names[at];
+  if (first === undefined || (named < 0 && others.test(first))) throw cannot('cannot be pressed by itself: click it');
   await must(a11y.ask(ref, 'Action', 'DoAction', 'i', at), 'did not react');
 }
 

@@ -34,8 +34,11 @@ export async function choose(
   }
   if (!choice) {
     const offered = choices.slice(0, shownChoices).map(({ name }) => `"${name}"`);
+    const more = choices.length > shownChoices ? ' and more: open it with a click to see them all' : '';
     const why =
-      offered.length > 0 ? `It offers ${offered.join(', ')}.` : 'It does not say what it offers: open it with a click.';
+      offered.length > 0
+        ? `It offers ${offered.join(', ')}${more}.`
+        : 'It does not say what it offers: open it with a click.';
     throw new Refusal('conflict', `The drop-down has no "${wanted}". ${why}`);
   }
   await a11y.ask(ref, 'Selection', 'SelectChild', 'i', choice.at).catch(() => []);

@@ -30,6 +30,7 @@ import { role } from './roles.ts';
 
 /** A search looks at more than a reader would want to read. */
 const searched = { depth: 60, maxNodes: 5000, emptyCells: true };
+const deepest = 500;
 const checkMs = 50;
 /** Until what an action has done can be read, and at most until it has done what was expected. */
 const [settledMs, expectedMs] = [250, 2000];
@@ -167,10 +168,8 @@ export class Eyes {
   async #element(args: ActArgs): Promise<{ element: Element; window: number }> {
     const a11y = await this.#accessibility();
     const window = await this.#window(args.hwnd);
-    const { rid, name, aid, role, expectName, expectRole } = args;
-    const element = rid
-      ? await this.#byId(rid, window).catch(() => undefined)
-      : (await this.#read(window, searched)).elements.find(({ node }) => isWanted(node, { name, aid, role }));
+    const { rid, expectName, expectRole } = args;
+    const element = rid ? await this.#ifThere(rid, window) : undefined;
     if (!element) throw new Refusal('not_found', 'The element is gone. Observe again.');
     const { node } = element;
     if ((expectRole && node.role !== expectRole) || (expectName !== undefined && (node.name ?? '') !== expectName)) {
@@ -189,12 +188,18 @@ export class Eyes {
     return described ? this.#moved(element, described.offset) : element;
   }
 
+  /** Fails while its program doesn't answer: that tells nothing of the element. */
+  #ifThere(rid: string, window: number): Promise<Element | undefined> {
+    return this.#byId(rid, window).catch((error) => {
+      if (error instanceof Refusal) throw error;
+      return undefined;
+    });
+  }
+
   async #outcome(rid: string, { hwnd = 0, expectName: name, expectRole: role }: ActArgs): Promise<Outcome> {
     if (hwnd && !(await this.#windows.isOpen(hwnd))) return { exists: false };
     try {
-      const element = await this.#byId(rid, hwnd).catch((error) => {
-        if (error instanceof Refusal) throw error;
-      });
+      const element = await this.#ifThere(rid, hwnd);
       if (element && element.node.role !== 'unknown') return { element: alone(element), exists: true };
       if (!hwnd || !name) return { exists: false };
       // Some programs make an element anew for whoever looks.
@@ -273,8 +278,11 @@ export class Eyes {
 /** The tab of the page may lie behind another one: then the title of the window is not its own. */
 async function isInOwnPage(a11y: Accessibility, ref: Ref): Promise<boolean> {
   let at = ref;
-  for (let depth = 0; depth < searched.depth && at.name === ref.name; depth++) {
-    const about = await a11y.properties(at, 'Accessible').catch(() => undefined);
+  for (let depth = 0; depth < deepest && at.name === ref.name; depth++) {
+    const about = await a11y.properties(at, 'Accessible').catch((error) => {
+      // Whose page it is stays open while its program doesn't answer.
+      if (error instanceof Refusal) throw error;
+    });
     if (!about) return false;
     if (showsOwnPage(String(entryOf(about, 'Name') ?? ''))) return true;
     at = toRef(entryOf(about, 'Parent'));

@@ -5,6 +5,7 @@ import {
   isGone,
   type Outcome,
 } from '../../../common/desktop/hands.ts';
+import type { UiNode } from '../../../common/desktop/ui-node.ts';
 import type { MotionStyle } from '../../../common/pointer/timed-point.ts';
 import { maskedFieldValue } from '../../../common/secrets/secret-field-labels.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
@@ -13,6 +14,7 @@ import type { ComputerUse } from '../computer-use.ts';
 import type { SeenElement } from '../elements/element-refs.ts';
 import { cut, hidesValue } from '../elements/render-tree.ts';
 import { whyNotFree } from '../sharing/not-free.ts';
+import { sightOf } from '../sight/sight.ts';
 import { findElement, isNotFound, type WantedElement } from './find-element.ts';
 
 const unknown = ' (now unknown: its program does not tell)';
@@ -82,11 +84,12 @@ export async function actOnElement(
     const turn = { ...asking, window: window || undefined, inputMs: path?.ms };
     return usesHands ? computer.input.send('act', sent, turn) : computer.helper.call('act', sent, asking);
   };
-  const done = await send().catch(async (error) => {
+  const answer = await send().catch(async (error) => {
     const found = isNotFound(error) && element && (await findAgain(context, element));
     if (!found) throw error;
     return send(found);
   });
+  const done = { ...answer, ...(element && (await withoutTwin(context, element, answer))) };
 
   const after = done.element?.role === 'unknown' && !done.element.name ? undefined : done.element;
   const exists = done.exists ?? (after && true);
@@ -114,6 +117,25 @@ async function findAgain(context: ToolContext, { hwnd: window, name, role }: See
   const found = name ? await findElement(context, { window, name, role }).catch(() => undefined) : undefined;
   const isOther = !found || context.services.computer.hasSeen(found, computerActor(context));
   return isOther || found.name !== name ? undefined : found;
+}
+
+/**
+ * For what became of an element, a program's answer may hold one that is only called the same. One that was seen before is
+ * none that was made anew in its place.
+ */
+async function withoutTwin(
+  context: ToolContext,
+  { hwnd: window, rid, name, role }: SeenElement,
+  { element: told }: Outcome,
+): Promise<Outcome | undefined> {
+  const { computer } = context.services;
+  const hasSeen = (node: UiNode) => computer.hasSeen({ hwnd: window, rid: node.rid }, computerActor(context));
+  if (!told || told.rid === rid || !hasSeen(told)) return undefined;
+  const looking = { window, sight: sightOf(context), signal: context.signal };
+  const found = await computer.search({ ...looking, name, role, max: 100 }).catch(() => undefined);
+  const anew = found?.nodes.filter((node) => node.name === name && node.role === role && !hasSeen(node)) ?? [];
+  if (anew.length === 1) return { element: anew[0], exists: true };
+  return { element: undefined, exists: anew.length === 0 && found?.truncated === false ? false : undefined };
 }
 
 /** While the mouse is not free, a plain click is what the element does by itself. */

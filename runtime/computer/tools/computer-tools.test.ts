@@ -501,6 +501,21 @@ test('an element that its program made anew is found again, and no other of that
   expect([isError, text]).toEqual([true, expect.stringContaining('The element is gone')]);
 });
 
+test('an element is gone also while another one is called the same, unless it was made anew', async () => {
+  const [first, second, anew] = ['first', 'second', 'anew'].map((rid) => ({ name: 'Delete', rid }));
+  const { state, call, helper } = await screen('gedit', elements({ ...first }, { ...second }));
+  const [, ref] = /button "Delete" \[ref=(e\d+)\]/.exec((await call('computer.ui_tree')).text) ?? [];
+  const press = async (...after: UiNode[]) => {
+    helper.answers.act = () => {
+      state.nodes = after;
+      return { element: after.find(({ name }) => name === 'Delete'), exists: true };
+    };
+    return (await call('computer.act', { ref, action: 'invoke', expect: { gone: true } })).text;
+  };
+  expect(await press(...elements({ ...second }))).toContain('ok: element is gone');
+  expect(await press(...elements({ ...second }, { ...anew }))).toContain('FAILED: element is gone');
+});
+
 test('while the person is at the PC, a click is what the element does by itself, and typing waits', async () => {
   const { call, helper } = await screen('gedit', elements({ name: 'OK' }));
   helper.answers.presence = { idleMs: 100 };

@@ -47,7 +47,9 @@ async function meetingServer(): Promise<PlayedMeetingServer> {
 
 type Pc = Awaited<ReturnType<typeof pc>>;
 
-function know(at: Pc, { deviceId, fingerprint, publicKey }: Pc, kind: DeviceKind = 'pc', lastSeenAt?: number): void {
+type Known = Pick<Pc, 'deviceId' | 'fingerprint' | 'publicKey'>;
+
+function know(at: Pc, { deviceId, fingerprint, publicKey }: Known, kind: DeviceKind = 'pc', lastSeenAt?: number): void {
   at.services.pcs.store.upsert({
     id: deviceId,
     name: 'Other',
@@ -105,6 +107,19 @@ test('of two PCs that know each other one dials when the other comes, and strang
   const managers = pcs.map(({ start }) => start());
   await vi.waitFor(() => expect(managers.map((manager) => manager.state().peersOnline)).toEqual([1, 1]));
   expect(dials.map(({ mock }) => mock.calls.length)).toEqual([1, 0]);
+});
+
+test('a phone is named to the meeting server also in a company of many PCs', async () => {
+  const home = await pc();
+  const publicKey = toBase64Url(testDevice('').publicKey);
+  const device = (n: number) => ({ deviceId: `dev_${n}`, fingerprint: String(n).padStart(64, '0'), publicKey });
+  for (let n = 0; n < 70; n++) know(home, device(n));
+  know(home, device(99), 'phone');
+  const { client } = home.start();
+  const setPeers = vi.spyOn(client, 'setPeers');
+  know(home, device(100));
+  await vi.waitFor(() => expect(setPeers).toHaveBeenCalled());
+  expect(setPeers.mock.lastCall?.[0]).toContainEqual(expect.objectContaining({ fingerprint: device(99).fingerprint }));
 });
 
 test('a phone that was removed is gone from the meeting server after its last messages', async () => {

@@ -112,7 +112,8 @@ export class RelayManager {
   /** Tells the server who may see this PC, and where it listens. */
   update(): void {
     const { services, island, pairing, port } = this.parts;
-    const pins = [...this.#pcs(), ...this.#phonePins()].slice(0, maxPins);
+    // The PCs of a company see each other there also unnamed, a phone only by its name.
+    const pins = [...this.#phonePins(), ...this.#pcs()].slice(0, maxPins);
     const company = guarded(services.log, 'company not shown at the meeting server', () => island.relay());
     this.client.setPeers(pins.map(pinOf), pairing.findable(), port(), company);
     this.#changed();

@@ -174,6 +174,31 @@ test('models and thinking levels are listed once, and set before the prompt', as
   ]);
 });
 
+test('no other model stands in without a word', async () => {
+  const models = { currentModelId: 'a', availableModels: [{ modelId: 'a' }, { modelId: 'b' }] };
+  const offer = { 'session/new': { result: { sessionId: 's', models } } };
+  const noSuch = { error: { code: -32603, message: 'Model not found: b' } };
+  const busy = { error: { code: -32603, message: 'Try again.' } };
+  const gone = await withAgent(offer);
+  const refused = await withAgent({ ...offer, 'session/set_model': noSuch });
+  const failing = await withAgent({ ...offer, 'session/set_model': busy });
+
+  for (const [agent, model] of [[gone, 'c'] as const, [refused, 'b'] as const]) {
+    expect((await agent.run({}, { model })).error?.message).toContain('this sign-in does not offer it');
+    expect(agent.heard().map(({ method }) => method)).not.toContain('session/prompt');
+  }
+  expect((await failing.run({}, { model: 'b' })).stop).toBe('done');
+  expect(failing.events).toContainEqual({ type: 'model', model: 'a', effort: 'none' });
+});
+
+test('a session that is opened again is on the model that was asked for', async () => {
+  const models = { currentModelId: 'a', availableModels: [{ modelId: 'a' }, { modelId: 'b' }] };
+  const { run, heard } = await withAgent({ ...both, 'session/new': { result: { sessionId: 's', models } } });
+  await run({}, { model: 'a' });
+  for (const model of ['b', 'a']) await run({}, { model, session: { ref: `old ${model}`, generation: 1 } });
+  expect(heard().flatMap(({ params }) => params.modelId ?? [])).toEqual(['b', 'a']);
+});
+
 test('an agent of another version is refused and ended', async () => {
   const { engine, account, services } = await withAgent({ initialize: { result: { protocolVersion: 2 } } });
   expect((await engine.checkAccount(account)).message).toBe('Gemini CLI speaks an unsupported ACP version.');
@@ -194,16 +219,14 @@ test('a login that a turn found gone is asked for again, not waited for', async 
   await expect.poll(() => services.accounts.require(account.id).state).toBe('needs_login');
 });
 
-test('a refused sign-in is told in words that help', async () => {
-  const { services } = await withAgent(
-    { authenticate: { error: { code: -32000, message: 'UNSUPPORTED_CLIENT' } } },
-    false,
-  );
+test.each([
+  ['a refused one', { error: { code: -32000, message: 'UNSUPPORTED_CLIENT' } }, 'no longer accepts personal Google'],
+  ['one that left nobody signed in', { result: {} }, 'The sign-in closed before it finished.'],
+])('a sign-in that came to nothing is told in words that help: %s', async (_, authenticate, words) => {
+  const { services } = await withAgent({ authenticate }, false);
   const failed = new Promise((resolve) => services.bus.on('account.sign_in_failed', resolve));
   await services.accounts.add({ provider: 'gemini-cli' });
-  expect(await failed).toMatchObject({
-    message: expect.stringContaining('no longer accepts personal Google accounts'),
-  });
+  expect(await failed).toMatchObject({ message: expect.stringContaining(words) });
 });
 
 test('a text is never taken for a command of the agent, and what cannot be read is named', async () => {

@@ -36,17 +36,25 @@ export interface InlineImage {
 }
 
 export function toolResultText({ content }: ToolCallResult, max = 200_000): string {
-  const text = content.map((part) => (part.type === 'text' ? part.text : `[image ${part.mime}]`)).join('\n');
+  const line = (part: ToolCallResult['content'][number]) => {
+    if (part.type === 'text') return part.text;
+    return shownMime(part.mime) ? `[image ${part.mime}]` : `[image ${part.mime}: not shown, models take no such kind]`;
+  };
+  const text = content.map(line).join('\n');
   return text.length > max ? `${firstChars(text, max)}\n[truncated]` : text;
 }
 
 /** Connected apps answer with pictures of any kind, and models refuse a request that holds another than these. */
 export function toolResultImages({ content }: ToolCallResult): InlineImage[] {
   return content.flatMap((part) => {
-    const mime = part.type === 'image' ? part.mime.replace('image/jpg', 'image/jpeg') : '';
-    const isShown = part.type === 'image' && /^image\/(?:jpeg|png|gif|webp)$/.test(mime);
-    return isShown ? { mime, dataBase64: part.dataBase64 } : [];
+    const mime = part.type === 'image' && shownMime(part.mime);
+    return mime ? { mime, dataBase64: part.dataBase64 } : [];
   });
+}
+
+function shownMime(given: string): string | undefined {
+  const mime = given.replace('image/jpg', 'image/jpeg');
+  return /^image\/(?:jpeg|png|gif|webp)$/.test(mime) ? mime : undefined;
 }
 
 /** A call that throws goes back to the model as an error, and the turn goes on. */

@@ -86,6 +86,8 @@ export class CatalogIndex {
     const model = this.findModel(name, order);
     if (model) return model.available ? model : `${model.name} has no usable account right now.`;
     const known = this.available.slice(0, 12).map(({ id }) => id);
-    return `Unknown model "${name}". Known: ${known.join(', ') || 'none'}.`;
+    const more = this.available.length - known.length;
+    const rest = more > 0 ? ` and ${more} more in models.list` : '';
+    return `Unknown model "${name}". Known: ${known.join(', ') || 'none'}${rest}.`;
   }
 }

@@ -10,6 +10,7 @@ import { statusError } from './status-error.ts';
 
 /** Noon in Los Angeles. */
 const now = Date.parse('2026-01-15T20:00:00Z');
+const usedUp = 'Rate limit reached for model `llama-3` in organization `org_1` service tier `on_demand`';
 const capped = 'You have reached your specified API usage limits.';
 const tooLarge =
   'Request too large for model `a` on tokens per minute (TPM): Limit 8000, Requested 21000, please reduce.';
@@ -22,6 +23,7 @@ test.each([
   ['Retry in 200 hours', undefined, undefined],
   ['GenerateRequestsPerDayPerProjectPerModel, retry in 20s', 12 * hourMs, true],
   ['Daily limit, retry after 2 hours', 2 * hourMs, false],
+  [`${usedUp} on tokens per day (TPD): Limit 100, Used 99, Requested 2. Please try again in 7m12s.`, 432_000, true],
 ])('the limit text %j', (text, wait, perModel) => {
   const error = rateLimitError(text, now);
   const quota = perModel === undefined ? undefined : { daily: true, perModel, resetsAt: now + wait! };

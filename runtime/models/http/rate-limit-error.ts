@@ -11,6 +11,8 @@ export interface QuotaDetails {
 
 const dailyLimit = /per.?day|daily|\bRPD\b/i;
 const modelLimit = /per.?model|(?:on|for) this model|model.?quota/i;
+/** OpenAI and Groq count a model's last 24 hours, and know to the second when there is room again. */
+const rollingDay = /Rate limit reached for (?:model )?\S+ in .{1,200} per day \([RT]PD\): Limit/i;
 const retryDelay = /retry.?delay\W{0,4}(\d+(?:\.\d+)?)s\b/i;
 const amount = String.raw`(\d+(?:\.\d+)?)\s*(ms|h(?:(?:ou)?rs?)?|m(?:in(?:ute)?s?)?|s(?:ec(?:ond)?s?)?)(?![a-z])`;
 const retryIn = new RegExp(
@@ -22,9 +24,12 @@ const retryIn = new RegExp(
 export function rateLimitError(text: string, now: number): ErrorData {
   const stated = statedWait(text);
   if (!dailyLimit.test(text)) return engineErrors.limit(stated);
-  // Providers name a wait of seconds even when the day's quota is gone.
-  const wait = stated !== undefined && stated >= hourMs ? stated : nextPacificMidnight(now) - now;
-  return engineErrors.limit(wait, { quota: { daily: true, perModel: modelLimit.test(text), resetsAt: now + wait } });
+  const isRolling = rollingDay.test(text);
+  // The others name a wait of seconds even when the day's quota is gone.
+  const isMeant = stated !== undefined && (isRolling || stated >= hourMs);
+  const wait = isMeant ? stated : nextPacificMidnight(now) - now;
+  const perModel = isRolling || modelLimit.test(text);
+  return engineErrors.limit(wait, { quota: { daily: true, perModel, resetsAt: now + wait } });
 }
 
 export function quotaDetails(error: Pick<ErrorData, 'details'> | undefined): QuotaDetails | undefined {

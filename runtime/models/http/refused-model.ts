@@ -48,6 +48,10 @@ export function notForThisKey(): ErrorData {
 /** What a coding agent says of its plan's refusal; nothing where that is about something else. */
 export function refusalByPlan(...said: (string | undefined)[]): ErrorData | undefined {
   if (!said.some((words) => words && noSuchModel.test(words))) return undefined;
+  return notInThisSignIn();
+}
+
+export function notInThisSignIn(): ErrorData {
   return refusedModel('this sign-in does not offer it. Choose another model');
 }
 

@@ -117,6 +117,17 @@ test('a model that would cost money does not take over the running turn', async 
   expect(continueNow).not.toHaveBeenCalled();
 });
 
+test('a named model does not take over while none can run', async () => {
+  const { services, call } = await benAtWork();
+  const continueNow = vi.spyOn(services.turns, 'continueNow');
+  vi.spyOn(services.router, 'pick').mockRejectedValue(new Error('All accounts rest.'));
+  expect((await call('model.set', { model: 'opus-2', now: true })).structured).toMatchObject({
+    modelId: 'claude:sonnet-2',
+    instead: expect.stringMatching(/^No model can run this right now: All accounts rest\. opus-2 stays my model/),
+  });
+  expect(continueNow).not.toHaveBeenCalled();
+});
+
 test('an effort for a task holds on that task alone', async () => {
   const { call, wished, task, id } = await benAtWork();
   const own = task(id);

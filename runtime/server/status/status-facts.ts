@@ -18,9 +18,9 @@ import { BootState } from '../boot/boot-state.ts';
 export interface EngineFact {
   name: string;
   state: AccountState;
-  /** A service on the web that cannot be reached. */
   /** It has no page to sign in on. */
   byKey?: boolean;
+  /** A service on the web that cannot be reached. */
   away?: boolean;
   /** Where its server runs, unless on this PC. */
   host?: string;

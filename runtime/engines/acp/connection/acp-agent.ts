@@ -52,6 +52,7 @@ export class AcpAgent {
   readonly launch: AcpLaunch;
   /** From a silent sign-in. */
   email?: string;
+  #offered?: AcpSessionConfig;
   readonly #idle: IdleStopper;
 
   private constructor(
@@ -124,7 +125,7 @@ export class AcpAgent {
   }
 
   addSession(session: Omit<AcpSession, 'config'>, answer: unknown): AcpSession {
-    const added = { ...session, config: readAcpConfig(answer) };
+    const added = { ...session, config: this.#configIn(answer) };
     this.sessions.set(added.id, added);
     return added;
   }
@@ -148,7 +149,7 @@ export class AcpAgent {
     return this.holding(async () => {
       const answer = asObject(await this.conn.request('session/new', { cwd, mcpServers: [] }, timeoutMs));
       await this.closeSession(asText(answer.sessionId));
-      return readAcpConfig(answer);
+      return this.#configIn(answer);
     });
   }
 
@@ -165,6 +166,13 @@ export class AcpAgent {
   dispose(): Promise<void> {
     this.conn.close(stopped());
     return this.lease.release();
+  }
+
+  /** The answer of a resume need not name the models: they are those of the last session that did. */
+  #configIn(answer: unknown): AcpSessionConfig {
+    const config = readAcpConfig(answer, this.#offered);
+    if (config.models.length > 0) this.#offered = { ...config, model: undefined, effort: undefined };
+    return config;
   }
 
   #update({ sessionId, update }: JsonObject): void {

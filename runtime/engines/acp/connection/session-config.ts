@@ -66,6 +66,16 @@ export function acpModelListing(config: AcpSessionConfig, label: string, vision:
   );
 }
 
+/** An agent that names no models has one, and says nothing of it. */
+export function offersModel({ models }: AcpSessionConfig, model: string): boolean {
+  return model === defaultModel || models.length === 0 || models.some(({ value }) => value === model);
+}
+
+/** The model that the session is on in that one's place. */
+export function standsIn({ model: current }: AcpSessionConfig, model: string): string | undefined {
+  return model === defaultModel || model === current ? undefined : current;
+}
+
 /** The next request on the way to that model and effort; nothing when none is left. */
 export function acpModelSwitch(
   sessionId: string,

@@ -3,6 +3,7 @@ import { basename, isAbsolute, sep } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { attempt } from '../../../../common/attempt.ts';
 import { dropUndefined } from '../../../../common/columns.ts';
+import { type ErrorData, errorText } from '../../../../common/errors.ts';
 import {
   asNumber,
   asObject,
@@ -17,6 +18,7 @@ import type { GateCapability } from '../../../../common/security/security-settin
 import { mebibyte } from '../../../../common/sizes.ts';
 import { waitAtMost } from '../../../../common/time/wait-at-most.ts';
 import { readFile } from '../../../../machine/files/open-file.ts';
+import { notInThisSignIn, refusalByPlan } from '../../../models/http/refused-model.ts';
 import { hostOfAddress } from '../../../net/sites.ts';
 import type { GateRequest } from '../../../security/gate/gate-request.ts';
 import { gateStep } from '../../../security/gate/gate-step.ts';
@@ -28,7 +30,7 @@ import { emitEvent } from '../../contract/engine-event.ts';
 import type { EngineRequest, EngineResult, InputItem } from '../../contract/engine-request.ts';
 import { type AcpAgent, type AcpSession, cancelledOutcome } from '../connection/acp-agent.ts';
 import type { AcpAgentInfo } from '../connection/acp-connection.ts';
-import { acpModelSwitch } from '../connection/session-config.ts';
+import { acpModelSwitch, offersModel, standsIn } from '../connection/session-config.ts';
 import { untilAborted } from '../until-aborted.ts';
 import { acpFailure, acpStopResult, type Ending, interrupted } from './endings.ts';
 import { askedHubToolName, callCommand, callPaths } from './tool-calls.ts';
@@ -85,7 +87,8 @@ export async function runAcpTurn(
     permission: (params) => answerPermission(services, asking, { cwd: session.cwd, updates }, params),
   });
   try {
-    await untilAborted(switchModel(turn), request.signal);
+    const refusal = await untilAborted(switchModel(turn), request.signal);
+    if (refusal) return { result: ended({ stop: 'error', error: refusal }) };
     const prompt = await acpPromptBlocks(context, request.input, agent.info);
     if (request.signal.aborted) return { result: ended(interrupted) };
     request.beforeDispatch?.();
@@ -105,16 +108,24 @@ export async function runAcpTurn(
   }
 }
 
-async function switchModel({ agent, session, request }: AcpTurn): Promise<void> {
+/** Gives why the model can't answer here. One that another stands in for without a word would pass for it. */
+async function switchModel({ agent, session, request }: AcpTurn): Promise<ErrorData | undefined> {
+  const { model, effort, signal } = request;
+  if (!offersModel(session.config, model)) return notInThisSignIn();
   try {
-    for (let count = 0; count < maxSwitches && !request.signal.aborted; count++) {
-      const next = acpModelSwitch(session.id, session.config, request.model, request.effort);
-      if (!next) return;
+    for (let count = 0; count < maxSwitches && !signal.aborted; count++) {
+      const next = acpModelSwitch(session.id, session.config, model, effort);
+      if (!next) return undefined;
       session.config = next.apply(await agent.conn.request(next.method, next.params));
     }
-  } catch {
+  } catch (error) {
+    const refusal = refusalByPlan(errorText(error));
+    if (refusal) return refusal;
     emitEvent(request, { type: 'status', note: 'model choice not applied' });
+    const stays = standsIn(session.config, model);
+    if (stays) emitEvent(request, { type: 'model', model: stays, effort });
   }
+  return undefined;
 }
 
 /** A prompt has no time limit. After an abort the agent has its grace to answer; without an answer this gives nothing. */

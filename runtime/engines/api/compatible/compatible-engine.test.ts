@@ -91,6 +91,14 @@ test('Ollama gets one model for each context size, made again when it is gone, a
   expect((await run({ model })).stop).toBe('done');
 });
 
+test('two Ollama models that are called nearly alike each answer for themselves', async () => {
+  const models = ['mind:7b-chat', 'mind-7b:chat'];
+  const { server, run } = await apiTurns('ollama', { models });
+  for (const model of [...models, ...models]) await run({ model });
+  const [first, second] = ['tamsel-ctx/mind-7b-chat:16k', 'tamsel-ctx/mind-7b-chat-2:16k'];
+  expect(server.requests.map(({ model }) => model)).toEqual([first, second, first, second]);
+});
+
 test('a model that Ollama says nothing about runs under its own name, and is asked about again later', async () => {
   const { server, state, run } = await apiTurns('ollama', { models: [] });
   await run();

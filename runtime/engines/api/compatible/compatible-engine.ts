@@ -1,4 +1,5 @@
 import { dropUndefined } from '../../../../common/columns.ts';
+import { staysNearby } from '../../../../common/models/providers.ts';
 import { raceAbort } from '../../../../common/race-abort.ts';
 import type { Account } from '../../../../common/records/account.ts';
 import type { ListedModel } from '../../contract/engine.ts';
@@ -51,7 +52,9 @@ export class CompatibleEngine extends ApiEngine {
   }
 
   protected override async withMore(listed: ListedModel[], account: Account, connection: ApiConnection) {
-    if (account.provider !== 'ollama') return listed;
+    // An Ollama may also be added as a server of no known kind.
+    const mayPassOn = account.provider === 'ollama' || (account.provider === 'compatible' && staysNearby(account));
+    if (!mayPassOn) return listed;
     const isElsewhere = await modelsPassedOn(connection);
     return listed.map((one) => (isElsewhere(one.model) ? { ...one, passedOn: true } : one));
   }

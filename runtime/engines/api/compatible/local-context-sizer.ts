@@ -27,6 +27,8 @@ export class LocalContextSizer {
   /** When the server said nothing of use about a model. */
   readonly #untold = new Map<string, number>();
   readonly #made = new Map<string, Promise<unknown>>();
+  /** For each sized model, which one it was made from. */
+  readonly #origins = new Map<string, string>();
 
   /** The model to which a request of that length goes. */
   async modelFor(connection: ApiConnection, model: string, requestChars: number, signal: AbortSignal): Promise<string> {
@@ -42,14 +44,15 @@ export class LocalContextSizer {
         details: { setup: true, modelContextRequired: need },
       });
     }
-    const creation = this.#create(connection, model, size).catch((error) => {
+    const sized = this.#nameFor(connection, model, size);
+    const creation = this.#create(connection, { model: sized, from: model, size }).catch((error) => {
       const { unreachable, refused } = modelErrorData(error)?.details ?? {};
       if (unreachable || refused) throw error;
       const message = `Tamsel could not set ${model}'s context to ${size} tokens (about ${need} needed including the answer). Check that Ollama can create models, then try again.`;
       throw new ModelCallError(engineErrors.unavailable(message));
     });
     await raceAbort(signal, creation);
-    return sizedModelName(model, size);
+    return sized;
   }
 
   /** The next request that needs this sized model makes it again. */
@@ -76,8 +79,21 @@ export class LocalContextSizer {
     return asked;
   }
 
-  #create(connection: ApiConnection, from: string, size: number): Promise<unknown> {
-    const model = sizedModelName(from, size);
+  /** Two models may be called alike but for a sign that no sized name has: none answers in the other's place. */
+  #nameFor(connection: ApiConnection, from: string, size: number): string {
+    for (let count = 1; ; count++) {
+      const name = sizedModelName(count === 1 ? from : `${from}-${count}`, size);
+      const key = keyOf(connection, name);
+      const origin = this.#origins.get(key) ?? from;
+      this.#origins.set(key, origin);
+      if (origin === from) return name;
+    }
+  }
+
+  #create(
+    connection: ApiConnection,
+    { model, from, size }: { model: string; from: string; size: number },
+  ): Promise<unknown> {
     const key = keyOf(connection, model);
     const known = this.#made.get(key);
     if (known) return known;

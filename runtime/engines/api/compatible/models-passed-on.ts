@@ -1,6 +1,7 @@
 import { asObject, asObjects, type JsonObject } from '../../../../common/json.ts';
 import { mebibyte } from '../../../../common/sizes.ts';
 import { readModelJson } from '../../../models/http/read-body.ts';
+import { modelErrorData } from '../../contract/engine-errors.ts';
 import { type ApiConnection, getFromProvider } from '../api-connection.ts';
 
 /** Where an Ollama server answers beside its chat completions. */
@@ -20,7 +21,9 @@ export async function modelsPassedOn(connection: ApiConnection): Promise<(model:
     const { models } = asObject(await readModelJson(answer, mebibyte));
     const names = new Set(asObjects(models).flatMap((one) => (isPassedOn(one) ? [one.name, one.model] : [])));
     return (model) => names.has(model);
-  } catch {
+  } catch (thrown) {
+    // Nobody may take a model for one nearby only because the server was busy.
+    if (modelErrorData(thrown)?.details?.unreachable) throw thrown;
     // A server that only speaks like Ollama: such models are named for it.
     return (model) => /[:-]cloud$/.test(model);
   }

@@ -64,7 +64,7 @@ function takeAnswer(accounts: AccountsService, before: Account, answer: AccountC
   return saved;
 }
 
-type KeyState = 'ok' | 'needs_login';
+type KeyState = 'ok' | 'needs_login' | 'unreachable';
 
 /** Whether ElevenLabs or fal.ai takes the key. A probe that decides nothing changes nothing for a refused key. */
 async function mediaKeyState(
@@ -73,7 +73,8 @@ async function mediaKeyState(
   outside: Outside,
 ): Promise<KeyState> {
   const answer = await probe(account, readKey, outside).catch(() => undefined);
-  return answer ?? (account.state === 'needs_login' ? 'needs_login' : 'ok');
+  const isUndecided = !answer || answer === 'unreachable';
+  return isUndecided && account.state === 'needs_login' ? 'needs_login' : (answer ?? 'ok');
 }
 
 async function probe(
@@ -97,11 +98,14 @@ async function probe(
 
 /** 403 is a good key without the right to this one request. */
 async function stateAt(outside: Outside, url: string, headers: Record<string, string>): Promise<KeyState | undefined> {
-  const { status, ok, body } = await modelFetch(outside)(url, {
+  const asked = modelFetch(outside)(url, {
     headers: { accept: 'application/json', ...headers },
     redirect: 'error',
     signal: AbortSignal.timeout(probeLimitMs),
   });
+  const answer = await asked.catch(() => undefined);
+  if (!answer) return 'unreachable';
+  const { status, ok, body } = answer;
   await body?.cancel();
   if (status === 401) return 'needs_login';
   return ok || status === 403 ? 'ok' : undefined;

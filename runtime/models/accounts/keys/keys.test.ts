@@ -119,4 +119,6 @@ test('a media key is refused only by 401, and an undecided probe changes nothing
   }
   expect(states.slice(1)).toEqual(['needs_login', 'needs_login', 'ok']);
   expect(server.traffic.at(-1)).toMatchObject({ path: '/v1/user', headers: { 'xi-api-key': key } });
+  await server.close();
+  expect((await accounts.check(id))?.state).toBe('unreachable');
 });

@@ -10,6 +10,7 @@ import { guardedAsync } from '../../../../machine/log/log.ts';
 import { probeAcpSignIn, startAcpSignIn } from '../../../engines/acp/acp-sign-in.ts';
 import type { AccountsService } from '../accounts-service.ts';
 import { defaultLoginKey } from '../detection/login-keys.ts';
+import { closedEarly } from './cli/sign-in-run.ts';
 
 /** The sign-ins of the agents that speak the Agent Client Protocol. */
 export class AcpSignIns {
@@ -66,7 +67,12 @@ export class AcpSignIns {
     if (this.accounts.disposed || !this.accounts.get(id)) return;
     if (message) bus.emit('account.sign_in_failed', { id, message });
     await this.accounts.monitor.checkNow(id, true);
-    const end = ok ? { result: 'ok' } : { result: 'failed', reason: firstLine(message ?? 'the agent ended it') };
+    if (this.accounts.disposed) return;
+    // Whatever the agent says, and also when it ended without a word: the person waits for one.
+    const isOut = !message && this.accounts.get(id)?.state === 'needs_login';
+    if (isOut) bus.emit('account.sign_in_failed', { id, message: closedEarly });
+    const hasWorked = ok && !isOut;
+    const end = hasWorked ? { result: 'ok' } : { result: 'failed', reason: firstLine(message ?? closedEarly) };
     log.info('sign-in ended', { account: id, provider, ...end });
   }
 }

@@ -36,9 +36,9 @@ function sameLogins(accounts: Account[]): Account[][] {
 /** One address may belong to two organisations, so nothing is merged without a look at the login files. */
 function mergeGroup(accounts: AccountsService, group: Account[]): void {
   const { homes } = accounts.signIns;
-  const logins = group.sort(keptFirst).map((account) => ({ account, ...homes.held(account) }));
+  const logins = group.sort(keptFirst).map((account) => ({ account, at: homes.held(account).at }));
   const [kept, ...twins] = logins;
-  if (!kept || new Set(logins.flatMap(({ who }) => who ?? [])).size > 1) return;
+  if (!kept || new Set(group.flatMap((account) => homes.ownerOf(account) ?? [])).size > 1) return;
   const { home } = twins.reduce((newest, login) => (login.at > newest.at ? login : newest), kept).account;
   for (const { account } of twins) forgetAccount(accounts, account, { twinOf: kept.account.id });
   if (home !== kept.account.home) accounts.save({ ...kept.account, home });

@@ -66,7 +66,7 @@ async function setModel(args: ModelSetArgs, context: ToolContext) {
 
   const { route, chosen, currentId, cannotRun } = weighed;
   const { temperature } = wish;
-  const modelId = route?.modelId ?? chosen?.id ?? currentId;
+  const modelId = route?.modelId ?? (cannotRun ? undefined : chosen?.id) ?? currentId;
   const runs = { modelId, name: modelName(services, modelId), effort: route?.effort ?? weighed.effort };
   const model = modelId ? services.catalog.get(modelId) : undefined;
   const temperatureTaken =

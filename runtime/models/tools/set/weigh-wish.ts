@@ -27,8 +27,10 @@ export interface WeighedWish {
   /** The effort it named, or the raised one where its need leaves it on its model. */
   effort?: Effort;
   route?: Route;
-  /** The named model cannot run now, so `route` has another. */
+  /** The named model cannot run now, so `route` has another, or none. */
   cannotRun?: boolean;
+  /** Why no model at all can run now. */
+  noRoute?: string;
 }
 
 /** Refuses what cannot be had. It stores nothing. */
@@ -61,8 +63,12 @@ export async function weighWish(wish: Wish, context: ToolContext): Promise<Weigh
     boundary: auto || !!named || !!need,
   });
   if (!need) {
-    const route = await routing.catch(() => undefined);
-    return { currentId, chosen: named, effort, route, cannotRun: named && route && route.modelId !== named.id };
+    const found = await routing.then(
+      (route) => ({ route }),
+      (error) => ({ noRoute: errorText(error) }),
+    );
+    const cannotRun = named && !('route' in found && found.route.modelId === named.id);
+    return { currentId, chosen: named, effort, ...found, cannotRun };
   }
 
   const route = await routing.catch((error) => throwBadRequest(`No model can run this right now: ${errorText(error)}`));

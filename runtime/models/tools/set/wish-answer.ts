@@ -97,8 +97,12 @@ function suggestion({ wish: { task, temperature }, context, chosen, effort }: Se
   return `${capitalized(personName(services))} picked ${joined(theirs)} for their newest message${where} – I take ${joined(mine)} for ${task ? `task ${task.id}` : 'this step'}.`;
 }
 
-function instead({ cannotRun, route, chosen, runs, context }: SetOutcome): string | undefined {
-  if (!cannotRun || !route) return undefined;
+function instead({ cannotRun, route, noRoute, chosen, runs, context }: SetOutcome): string | undefined {
+  if (!cannotRun) return undefined;
+  if (!route) {
+    const why = `No model can run this right now: ${noRoute}`;
+    return context.split ? why : `${why} ${chosen?.name} stays my model and runs from my next context once it can run.`;
+  }
   const why = capitalized(route.reason.split(' · ')[0] ?? '');
   return context.split
     ? `${why}. This part goes on as it is.`

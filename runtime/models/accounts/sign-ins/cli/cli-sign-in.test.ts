@@ -85,6 +85,14 @@ test('a pasted code finishes the sign-in, and a sign-out leaves its mark until t
   expect(accounts.signOuts.byPerson(account)).toBe(false);
 });
 
+test('an account whose program did not sign out stays signed in', async () => {
+  const { accounts, add } = await company({ codex: '[ "$1" = logout ] && exit 1; echo > "$CODEX_HOME/in"' });
+  const { id } = await add('codex');
+  await expect.poll(() => accounts.require(id).state).toBe('ok');
+  await expect(accounts.logout(id)).rejects.toThrow('Codex did not sign out');
+  expect([accounts.require(id).state, accounts.signOuts.byPerson(accounts.require(id))]).toEqual(['ok', false]);
+});
+
 test('a sign-in in a terminal window is followed after its launcher ended', async () => {
   const { accounts, add, signIns, failures } = await company({
     xterm: 'shift 3; PATH=/usr/bin:/bin; "$@"',

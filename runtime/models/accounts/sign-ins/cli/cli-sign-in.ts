@@ -1,4 +1,4 @@
-import { errorText, OstrelError } from '../../../../../common/errors.ts';
+import { errorText, OstrelError, throwUnavailable } from '../../../../../common/errors.ts';
 import { hasAnswered } from '../../../../../common/models/accounts/blocked.ts';
 import {
   type AgentsWith,
@@ -14,7 +14,7 @@ import { type Timers, unrefTimers } from '../../../../../common/time/timers.ts';
 import { guardedAsync } from '../../../../../machine/log/log.ts';
 import type { CliExecutable } from '../../../../engines/cli/run-cli.ts';
 import type { AccountsService } from '../../accounts-service.ts';
-import { SignInRun } from './sign-in-run.ts';
+import { closedEarly, SignInRun } from './sign-in-run.ts';
 import { type SignInJob, spawnSignIn } from './spawn-sign-in.ts';
 
 const pastedCodeWaitMs = 60 * secondMs;
@@ -93,13 +93,19 @@ export class CliSignIn {
     return { ok: checked !== undefined && hasAnswered(checked) };
   }
 
+  /** Fails while the login is still there. */
   async logout(account: Account): Promise<void> {
     const args = signInCommands[account.provider]?.logout;
-    const program = args && (await this.#find(account));
-    if (!args || !program) return;
+    if (!args) return;
+    const name = providerName(account.provider);
+    const program = await this.#find(account);
+    if (!program)
+      throwUnavailable(`${name} is not installed, so it cannot sign out. Remove the account to stop using it.`);
     const run = this.#start(account, program, { action: 'logout', args });
     await run.within(signOutWaitMs, run.lease.exited);
     await run.stop();
+    if ((await run.lease.exited) !== 0)
+      throwUnavailable(`${name} did not sign out, and the sign-in is still on this PC. Try again in a moment.`);
   }
 
   async cancel(id: string): Promise<void> {
@@ -151,7 +157,7 @@ export class CliSignIn {
       run.stopped ?? `${what} ended (exit ${exitCode ?? null}), account ${state ?? 'gone'}`,
     );
     if (run.job.terminal || state !== 'needs_login' || this.#runs.has(id)) return;
-    const message = run.stopped ?? 'The sign-in closed before it finished.';
+    const message = run.stopped ?? closedEarly;
     this.accounts.services.bus.emit('account.sign_in_failed', { id, message });
   }
 

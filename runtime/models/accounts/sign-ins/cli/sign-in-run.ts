@@ -22,6 +22,8 @@ const signInHosts = [
 const maxStreamChars = 65_536;
 const maxLineChars = 8192;
 
+export const closedEarly = 'The sign-in closed before it finished.';
+
 export function signInTimeoutText(minutes: number): string {
   return `Sign-in stopped after waiting ${minutes} minutes.`;
 }

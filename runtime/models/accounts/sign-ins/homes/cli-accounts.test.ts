@@ -1,4 +1,4 @@
-import { statSync } from 'node:fs';
+import { rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { writeFileAtomic } from '../../../../../machine/files/write-file-atomic.ts';
@@ -34,4 +34,21 @@ test("the PC's Codex login joins its owner's home, and only a newer login of tha
 
   homes.markSignedOut(account);
   expect(homes.shared().map(({ id, signedIn }) => `${id} ${signedIn}`)).toEqual(['another true', 'one false']);
+});
+
+test('a signed-out login stays apart from the one that another organisation has under the same address', async () => {
+  const { accounts, paths } = await testServices();
+  const [first, second] = ['one', 'two'].map((who, createdAt) => {
+    const home = join(paths.accounts, 'codex', who);
+    codexLogin(home, 1, who);
+    return accounts.save({ ...accounts.blank('codex', { auth: 'cli' }), createdAt, home, email: 'sam@example.com' });
+  });
+  rmSync(join(second?.home ?? '', 'auth.json'));
+  accounts.signIns.homes.markSignedOut(accounts.require(second?.id ?? ''));
+  accounts.save({ ...accounts.require(second?.id ?? ''), state: 'needs_login' });
+  expect(accounts.list().map(({ id }) => id)).toEqual([first?.id, second?.id]);
+
+  codexLogin(second?.home ?? '', 2, 'one');
+  accounts.save({ ...accounts.require(second?.id ?? ''), state: 'ok' });
+  expect(accounts.list()).toMatchObject([{ id: first?.id, home: second?.home }]);
 });

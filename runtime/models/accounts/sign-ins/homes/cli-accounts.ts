@@ -16,7 +16,7 @@ const signedOutNamespace = 'accounts.signed-out';
 
 /** The folders in which the coding CLIs keep each account's login. */
 export class CliAccounts {
-  /** The address that each home's login file is known to hold. */
+  /** The address that each home is known to tell, with whose login it is. */
   readonly #noted = new Map<string, string>();
 
   constructor(private readonly accounts: AccountsService) {}
@@ -61,11 +61,18 @@ export class CliAccounts {
     return provider === 'codex' && detected && !!home && this.#take(home);
   }
 
-  /** Keeps the address in the home, where other companies read it. */
+  /** Keeps whose login it is in the home, where other companies read it. */
   note({ auth, provider, home, email }: Account): void {
     if (auth !== 'cli' || !ownHomeProvider(provider) || !home || !email || this.#noted.get(home) === email) return;
-    if (homeLogin(home).email !== email) writeHomeLogin(home, { email });
-    if (homeLogin(home).email === email) this.#noted.set(home, email);
+    const { who } = this.held({ provider, home });
+    const known = homeLogin(home);
+    if (known.email !== email || (who && known.who !== who)) writeHomeLogin(home, { email, who });
+    if (who && homeLogin(home).email === email) this.#noted.set(home, email);
+  }
+
+  /** Whose login it is, or was before it was signed out. */
+  ownerOf(place: LoginPlace): string | undefined {
+    return this.held(place).who ?? (place.home ? homeLogin(place.home).who : undefined);
   }
 
   shared(): SharedHome[] {
@@ -79,6 +86,8 @@ export class CliAccounts {
 
   markSignedOut({ id, home }: Account): void {
     const { kv, clock } = this.accounts.services;
+    // The next login there may be another organisation's.
+    if (home) this.#noted.delete(home);
     if (home) writeHomeLogin(home, { signedOut: clock.now() });
     else kv.set(signedOutNamespace, id, true, clock.now());
   }

@@ -11,13 +11,19 @@ const fileName = '.tamsel-login.json';
 /** What a home tells every company on this PC about its login. */
 interface HomeLogin {
   email?: string;
+  /** The organisation or account behind the address, also once it is signed out. */
+  who?: string;
   /** When the person signed it out. */
   signedOut?: number;
 }
 
 export function homeLogin(home: string): HomeLogin {
-  const { email, signedOut } = asObject(readJsonFile(join(home, fileName)));
-  return dropUndefined({ email: asText(email) || undefined, signedOut: asNumber(signedOut) });
+  const { email, who, signedOut } = asObject(readJsonFile(join(home, fileName)));
+  return dropUndefined({
+    email: asText(email) || undefined,
+    who: asText(who) || undefined,
+    signedOut: asNumber(signedOut),
+  });
 }
 
 /** A home that is gone, or lies on another PC, is not made by this. */
