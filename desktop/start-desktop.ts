@@ -44,7 +44,7 @@ import { PersonAtWindow } from './window/state/person-at-window.ts';
 import { readWindowState, writeWindowState } from './window/state/window-state.ts';
 import { TrayIcon } from './window/tray/tray-icon.ts';
 import { WorkStop } from './window/tray/work-stop.ts';
-import { windowTitle } from './window/window-title.ts';
+import { nameBesideOthers, windowTitle } from './window/window-title.ts';
 
 export interface DesktopStart {
   shell: Shell;
@@ -93,7 +93,8 @@ export async function startDesktop(start: DesktopStart): Promise<Desktop> {
   const link = new RuntimeLink();
   const { rpc } = link;
   const settings = new SettingsMirror(rpc);
-  const title = () => windowTitle({ company, companies: app.companies, settings: settings.current });
+  const title = () => windowTitle({ company, app, settings: settings.current });
+  const companyName = () => nameBesideOthers({ company, app, settings: settings.current });
   const refreshTitle = () => {
     window.setTitle(title());
     tray.refresh();
@@ -154,6 +155,7 @@ export async function startDesktop(start: DesktopStart): Promise<Desktop> {
     data: paths.data,
     pageScripts: paths.pageScripts,
     isFirst: company === null,
+    companyName,
     rpc,
     pictures,
     channel,
@@ -181,6 +183,7 @@ export async function startDesktop(start: DesktopStart): Promise<Desktop> {
     },
     onBadge: (badge) => tray.setBadge(badge),
     onDue: (due) => bubble.setDue(due),
+    companyName,
     capture: services.screens && pictures,
     wantAgentWindow: shell.wantAgentWindow,
     websites: websites?.operations,

@@ -27,6 +27,7 @@ interface Parts {
   pageScripts: string;
   /** The first company of this PC. */
   isFirst: boolean;
+  companyName(): string | undefined;
   rpc: Pick<RuntimeClient, 'call'>;
   pictures: Pick<ScreenCapture, 'screenAt'>;
   channel: Pick<WindowChannel, 'send' | 'sendWhenLoaded'>;
@@ -47,6 +48,7 @@ export class CompanyBubble {
   /** Its browser takes seconds to start. The page makes room for it at once, or its header would jump then. */
   #isComing = false;
   #shade?: Shade;
+  #isOtherInFront = false;
   #disposed = false;
 
   constructor(private readonly parts: Parts) {}
@@ -93,9 +95,11 @@ export class CompanyBubble {
     this.#bar?.setDue(due);
   }
 
-  /** It steps aside while the person is in the app's window. */
+  /** It steps aside while the person is in a window of the app. Over another company's, they would take it for that one's. */
   windowChanged(): void {
-    this.#bar?.setAppInFront(this.parts.window().isFocused);
+    const { isFocused } = this.parts.window();
+    this.#lock?.setInFront?.(isFocused);
+    this.#bar?.setAppInFront(isFocused || this.#isOtherInFront);
   }
 
   setShade(shade: Shade): void {
@@ -126,12 +130,17 @@ export class CompanyBubble {
     const alone = () => {
       if (isFirst) this.#open().catch((error) => log(`bubble not opened: ${errorText(error)}`));
     };
-    if (address) this.#lock = takeBubbleLock({ address, onOwn: () => this.#open(), onUnsupported: alone, log });
-    else alone();
+    const onOtherInFront = (inFront: boolean) => {
+      this.#isOtherInFront = inFront;
+      this.windowChanged();
+    };
+    if (!address) return alone();
+    this.#lock = takeBubbleLock({ address, onOwn: () => this.#open(), onUnsupported: alone, onOtherInFront, log });
+    this.windowChanged();
   }
 
   async #open(): Promise<void> {
-    const { shell, data, pageScripts, rpc, pictures, channel, window, log } = this.parts;
+    const { shell, data, pageScripts, companyName, rpc, pictures, channel, window, log } = this.parts;
     const { openFloating, services } = shell;
     if (this.#bar || this.#disposed || !openFloating || !services.screens) return;
     let isGone = false;
@@ -144,7 +153,8 @@ export class CompanyBubble {
       dataDir: data,
       script: () => readFileSync(join(pageScripts, 'bubble-page.js'), 'utf8'),
       shot: (at) => pictures.screenAt(at),
-      appInFront: window().isFocused,
+      appInFront: window().isFocused || this.#isOtherInFront,
+      companyName,
       open: (target) => {
         // A call goes on in a window that nobody has to see.
         const shown = target.call ? window().load() : window().show();

@@ -12,10 +12,11 @@ interface ServedParts {
   script?: string;
   timers?: Timers;
   kept?: BubblePlace;
+  company?: string;
 }
 
 /** The bubble as its page reaches it, on a screen that shows nothing. */
-export function servedBubble({ work, shot, script = '', timers, kept }: ServedParts) {
+export function servedBubble({ work, shot, script = '', timers, kept, company }: ServedParts) {
   const requests = new BubbleRequests(
     () => script,
     () => bar,
@@ -38,6 +39,7 @@ export function servedBubble({ work, shot, script = '', timers, kept }: ServedPa
     primaryArea: area,
     recording: (take) => requests.recording(take),
     appInFront: false,
+    companyName: () => company,
     isRecording: () => requests.isRecording,
     keep() {},
     open() {},

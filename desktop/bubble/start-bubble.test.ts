@@ -35,6 +35,7 @@ test('on a screen that is twice as fine the bubble is as large as elsewhere, and
       return async () => ({ data: new Uint8Array(1), mime: 'image/png', thumb: 'data:' });
     },
     appInFront: false,
+    companyName: () => undefined,
     open() {},
     endCall() {},
     shownChanged() {},

@@ -31,6 +31,7 @@ interface BubbleStart {
   /** Of the screen at this pixel, as it is when this resolves. */
   shot(at: Point): Promise<() => Promise<Shot>>;
   appInFront: boolean;
+  companyName(): string | undefined;
   open(target: WindowTarget): void;
   endCall(conversationId: string): void;
   shownChanged(shown: boolean): void;

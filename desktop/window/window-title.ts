@@ -1,19 +1,31 @@
 import type { AppFacts } from '../../common/desktop/host-adapter.ts';
+import { toldApart } from '../../common/named.ts';
 import type { Settings } from '../../common/settings/settings.ts';
-import { companyIds } from '../../machine/companies/companies.ts';
+import { listCompanies } from '../../machine/companies/companies.ts';
 
 const appName = 'Tamsel';
 
-interface Titled {
+interface Named {
   /** Nothing for the first one. */
   company: string | null;
-  companies?: AppFacts['companies'];
+  app: Pick<AppFacts, 'companies' | 'dataDir'>;
   settings: Settings | undefined;
 }
 
-/** Names the company only where somebody could take it for another one. */
-export function windowTitle({ company, companies, settings }: Titled): string {
-  const isOneOfMany = company !== null || (companies !== undefined && companyIds(companies.dir).length > 0);
-  const label = settings?.profile.company.trim() || company;
-  return isOneOfMany && label ? `${appName} – ${label}` : appName;
+/** What to call the company where somebody could take it for another one of this PC; nothing where it is the only one. */
+export function nameBesideOthers({ company, app, settings }: Named): string | undefined {
+  const others = listCompanies(app).filter(({ current }) => !current);
+  if (company === null && others.length === 0) return undefined;
+  const own = { id: company, label: settings?.profile.company.trim() || company || 'First company' };
+  const [name] = toldApart(
+    [own, ...others],
+    ({ label }) => label,
+    [({ id }) => id ?? 'first company'],
+  );
+  return name;
+}
+
+export function windowTitle(company: Named): string {
+  const name = nameBesideOthers(company);
+  return name ? `${appName} – ${name}` : appName;
 }

@@ -31,6 +31,7 @@ async function openBubble(heard: Promise<unknown> = Promise.resolve()) {
     shot,
     script,
     kept: { x: 600, y: 400, look: 'dot', toldOfShot: true },
+    company: 'Bakery',
   });
   const profile = await speakingProfile({ viewport: { width: 336, height: 128 }, permissions: ['microphone'] });
   const page = await profile.newPage();
@@ -53,6 +54,7 @@ test('what is said and typed becomes one to-do, with the last words and a pictur
   say(voice(3));
   await page.getByRole('button', { name: 'To-do' }).click();
   const field = page.getByRole('textbox', { name: 'What should be done?' });
+  await page.getByText('For Bakery').waitFor();
   await field.fill('Order bread:');
   await page.getByAltText('Screenshot 1').waitFor();
   await page.getByRole('button', { name: 'Dictate' }).click();

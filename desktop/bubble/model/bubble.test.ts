@@ -50,6 +50,7 @@ function bubble(kept?: BubblePlace, folder?: string, appInFront = false) {
     recording: (number) => takes.get(number),
     isRecording: () => speaks,
     appInFront,
+    companyName: () => undefined,
     held: folder === undefined ? undefined : new HeldFolder(folder),
     kept,
     primaryArea: screen,

@@ -50,6 +50,8 @@ export interface BubbleView {
   due?: true;
   /** Those that open and close it work. */
   hasKeys?: true;
+  /** Who gets what is sent, where the PC has several companies. */
+  company?: string;
   /** The one that the person chose in the app; else the system's. */
   shade?: 'light' | 'dark';
 }
@@ -99,6 +101,8 @@ interface BubbleOptions {
   shot(at: Point): Promise<Shot>;
   /** The person is in the app's window. */
   appInFront: boolean;
+  /** One bubble floats over the windows of all companies of the PC. Nothing where there is only one. */
+  companyName(): string | undefined;
   recording(take: number): Recording | undefined;
   /** The person speaks right now. */
   isRecording(): boolean;
@@ -167,6 +171,7 @@ export class Bubble {
   #calling?: string;
   #due?: DueReminder;
   #shade?: BubbleView['shade'];
+  #company?: string;
   #callTimer: unknown;
   readonly #held: HeldDictations;
   readonly #timers: Timers;
@@ -231,6 +236,7 @@ export class Bubble {
       ...(title && { call: { title } }),
       ...(title && !inCall && { due: true }),
       ...(this.hasKeys && { hasKeys: true as const }),
+      ...(this.#company && { company: this.#company }),
       ...(this.#shade && { shade: this.#shade }),
     };
   }
@@ -425,6 +431,7 @@ export class Bubble {
     const hasWords = [this.#call, this.#calling, this.#due].some(Boolean);
     const closed = wanted === 'dot' || wanted === 'call' || (wanted === 'panel' && this.#hidden);
     this.#look = closed ? (hasWords ? 'call' : 'dot') : wanted;
+    this.#company = this.options.companyName();
     this.#setBounds();
     const isAside = this.#aside && this.#look !== 'panel' && !this.options.isRecording();
     if (this.#hidden || isAside) frame.hide();

@@ -18,6 +18,7 @@ const mic = element('mic');
 const close = element('close');
 const dot = element('dot');
 const dotHelp = dot.title;
+const company = element('company');
 
 let view: BubbleView = { look: 'dot', shots: [], text: '', added: 0 };
 /** What was typed and is still on its way. */
@@ -51,7 +52,9 @@ function render(next: BubbleView): void {
   view = next;
   document.body.dataset.look = view.look;
   document.documentElement.style.colorScheme = view.shade ?? '';
-  dot.title = view.hasKeys ? `${dotHelp} (Ctrl+Alt+N)` : dotHelp;
+  const help = view.company ? `For ${view.company} · ${dotHelp}` : dotHelp;
+  dot.title = view.hasKeys ? `${help} (Ctrl+Alt+N)` : help;
+  company.textContent = company.title = view.company ? `For ${view.company}` : '';
   const title = view.call?.title ?? '';
   element('tab').classList.toggle('live', title !== '');
   element('title').textContent = title;
