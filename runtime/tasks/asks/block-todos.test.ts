@@ -401,7 +401,7 @@ test('snoozing keeps to its bounds, and a to-do that is made to repeat starts at
   expect(services.tasks.snooze(id, now + minuteMs).at).toBe(now + minuteMs);
 });
 
-test('a security request is answered by a person alone, and dropped when nobody waits for it', async () => {
+test('a security request is answered by a person alone, waits for the PC that asked, and is dropped when nobody does', async () => {
   const answer = vi.fn();
   const { services, ben, ann } = await askingCompany({ security: { answer } });
   const widget = { type: 'choice', question: 'Allow?' };
@@ -423,5 +423,10 @@ test('a security request is answered by a person alone, and dropped when nobody 
   answer.mockImplementation(() => {
     throw new OstrelError('not_found', 'This request is no longer waiting.');
   });
-  expect(give('once')()).toMatchObject({ status: 'dropped', result: { summary: 'No longer waiting' } });
+  const press = () => callMethod(services, 'tasks.finish', { id, answer: { choice: 'once' } }, callers.window);
+  services.pcs.store.upsert(testDevice('laptop'));
+  await expect(press()).rejects.toThrow('The PC that asked is not reachable right now');
+  expect(services.tasks.get(id)?.status).toBe('open');
+  services.pcs.store.patch('laptop', { status: 'revoked' });
+  expect(await press()).toMatchObject({ status: 'dropped', result: { summary: 'No longer waiting' } });
 });
