@@ -1,5 +1,5 @@
 import type { AppFacts } from '../../common/desktop/host-adapter.ts';
-import { toldApart } from '../../common/named.ts';
+import { companiesApart } from '../../common/org/companies-apart.ts';
 import type { Settings } from '../../common/settings/settings.ts';
 import { listCompanies } from '../../machine/companies/companies.ts';
 
@@ -17,12 +17,7 @@ export function nameBesideOthers({ company, app, settings }: Named): string | un
   const others = listCompanies(app).filter(({ current }) => !current);
   if (company === null && others.length === 0) return undefined;
   const own = { id: company, label: settings?.profile.company.trim() || company || 'First company' };
-  const [name] = toldApart(
-    [own, ...others],
-    ({ label }) => label,
-    [({ id }) => id ?? 'first company'],
-  );
-  return name;
+  return companiesApart([own, ...others])[0];
 }
 
 export function windowTitle(company: Named): string {
