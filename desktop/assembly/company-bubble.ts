@@ -95,11 +95,12 @@ export class CompanyBubble {
     this.#bar?.setDue(due);
   }
 
-  /** It steps aside while the person is in a window of the app. Over another company's, they would take it for that one's. */
+  /** It steps aside while the person is in a window of the app. */
   windowChanged(): void {
     const { isFocused } = this.parts.window();
     this.#lock?.setInFront?.(isFocused);
-    this.#bar?.setAppInFront(isFocused || this.#isOtherInFront);
+    this.#bar?.setAppInFront(isFocused);
+    this.#bar?.setOtherInFront(this.#isOtherInFront);
   }
 
   setShade(shade: Shade): void {
@@ -153,7 +154,7 @@ export class CompanyBubble {
       dataDir: data,
       script: () => readFileSync(join(pageScripts, 'bubble-page.js'), 'utf8'),
       shot: (at) => pictures.screenAt(at),
-      appInFront: window().isFocused || this.#isOtherInFront,
+      appInFront: window().isFocused,
       companyName,
       open: (target) => {
         // A call goes on in a window that nobody has to see.

@@ -287,6 +287,23 @@ test('it is pulled out of the window, dropped, parked and found again where it w
   expect(bar.view()).toMatchObject({ look: 'panel' });
 });
 
+test('over another company’s window it shows only a call, which nothing there tells of', async () => {
+  const { bar, frame } = bubble();
+  const seen: boolean[] = [];
+  for (const change of [
+    () => bar.setOtherInFront(true),
+    () => bar.setCall({ conversationId: '1.1.9', title: 'Ben' }),
+    () => bar.setCall(null),
+    () => bar.toggle(),
+    () => bar.act({ act: 'close' }),
+    () => bar.setOtherInFront(false),
+  ]) {
+    await change();
+    seen.push(frame.shown);
+  }
+  expect(seen).toEqual([false, true, false, true, false, true]);
+});
+
 test('it steps aside while the person is in the app, unless they want it there or are using it', async () => {
   const { bar, frame, speak } = bubble(undefined, undefined, true);
   const seen = [frame.shown];

@@ -161,6 +161,7 @@ export class Bubble {
   /** It would lie on the app's own text, which has all that it offers. Whoever brings it out there sees it once. */
   #aside: boolean;
   #toldOfShot: boolean;
+  #otherInFront = false;
   #pulling = false;
   /** Recordings that are being turned into words. */
   #heardNow = 0;
@@ -292,6 +293,13 @@ export class Bubble {
     this.#appInFront = inFront;
     // Whoever pulls it out of the window's header has just pressed there.
     this.#aside = inFront && !this.#pulling;
+    if (!this.#pulling && this.#look !== 'panel') this.#place(this.#look);
+  }
+
+  /** Over another company's window, they would take it for that one's. A call and a reminder stay in sight: nothing there tells of them. */
+  setOtherInFront(inFront: boolean): void {
+    if (inFront === this.#otherInFront) return;
+    this.#otherInFront = inFront;
     if (!this.#pulling && this.#look !== 'panel') this.#place(this.#look);
   }
 
@@ -433,7 +441,8 @@ export class Bubble {
     this.#look = closed ? (hasWords ? 'call' : 'dot') : wanted;
     this.#company = this.options.companyName();
     this.#setBounds();
-    const isAside = this.#aside && this.#look !== 'panel' && !this.options.isRecording();
+    const isInWay = this.#aside || (this.#otherInFront && !hasWords);
+    const isAside = isInWay && this.#look !== 'panel' && !this.options.isRecording();
     if (this.#hidden || isAside) frame.hide();
     else frame.show(this.#look, focus);
     this.#keep();

@@ -58,7 +58,7 @@ function render(next: BubbleView): void {
   const title = view.call?.title ?? '';
   element('tab').classList.toggle('live', title !== '');
   element('title').textContent = title;
-  const words = view.due ? title : `Call with ${title}`;
+  const words = [view.due ? title : `Call with ${title}`, view.company].filter(Boolean).join(' · ');
   element('call-area').title = title && `${words} · tap: open in the app · drag: move`;
   element('call-area').ariaLabel = view.due ? `Open in the app: ${title}` : 'Open the call in the app';
   element('pill').classList.toggle('due', view.due === true);
