@@ -243,8 +243,8 @@ export async function startDesktop(start: DesktopStart): Promise<Desktop> {
       developerTools: !app.packaged,
     },
     channel,
-    // Without the bubble, nothing else would show that a call goes on.
-    keepsCallsBy: bubble.isOffered ? 'hide' : 'minimize',
+    // The person may have hidden the bubble, or another company shows it.
+    showsCalls: () => bubble.state.out,
     state: readWindowState(paths.data),
     saveState: (state) => writeWindowState(paths.data, state),
     openOutside,

@@ -31,7 +31,7 @@ interface Parts {
   pictures: Pick<ScreenCapture, 'screenAt'>;
   channel: Pick<WindowChannel, 'send' | 'sendWhenLoaded'>;
   tray: Pick<TrayIcon, 'setBubble'>;
-  window: () => Pick<MainWindow, 'show' | 'load' | 'isFocused'>;
+  window: () => Pick<MainWindow, 'show' | 'load' | 'isFocused' | 'keepCallsInSight'>;
   log(line: string): void;
 }
 
@@ -51,14 +51,6 @@ export class CompanyBubble {
 
   constructor(private readonly parts: Parts) {}
 
-  /** Without one, the window has to show that a call goes on. */
-  get isOffered(): boolean {
-    const { shell, env } = this.parts;
-    // Tests have one only where they try it.
-    const isWanted = !env.OSTREL_TEST_DATA || env.OSTREL_TEST_BUBBLE !== undefined;
-    return shell.openFloating !== undefined && shell.services.screens !== undefined && isWanted && !this.#isWayland;
-  }
-
   get state(): BubbleState {
     const state = { available: this.#isComing || this.#bar !== undefined, out: this.#bar?.shown === true };
     return this.#isWayland ? { ...state, wayland: true } : state;
@@ -71,7 +63,7 @@ export class CompanyBubble {
 
   /** Once the window is there, or the app has begun without one. */
   begin(): void {
-    if (this.#asked || this.#disposed || !this.isOffered) return;
+    if (this.#asked || this.#disposed || !this.#isOffered) return;
     this.#asked = true;
     this.#take();
   }
@@ -112,6 +104,13 @@ export class CompanyBubble {
     clearTimeout(this.#again);
     this.#letGo();
     this.#lock?.dispose();
+  }
+
+  get #isOffered(): boolean {
+    const { shell, env } = this.parts;
+    // Tests have one only where they try it.
+    const isWanted = !env.OSTREL_TEST_DATA || env.OSTREL_TEST_BUBBLE !== undefined;
+    return shell.openFloating !== undefined && shell.services.screens !== undefined && isWanted && !this.#isWayland;
   }
 
   get #isWayland(): boolean {
@@ -187,6 +186,7 @@ export class CompanyBubble {
     const { channel, tray } = this.parts;
     tray.setBubble({ shown, change: () => void this.#bar?.setHidden(this.#bar.shown) });
     channel.send('bubble:state', { available: true, out: shown });
+    if (!shown) this.parts.window().keepCallsInSight();
   }
 
   /** Another company may show it at once, or this one a little later. */
@@ -205,5 +205,6 @@ export class CompanyBubble {
     this.#bar = undefined;
     this.parts.tray.setBubble(undefined);
     this.parts.channel.send('bubble:state', { available: false, out: false });
+    this.parts.window().keepCallsInSight();
   }
 }
