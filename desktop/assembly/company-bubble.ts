@@ -27,6 +27,8 @@ interface Parts {
   pageScripts: string;
   /** The first company of this PC. */
   isFirst: boolean;
+  /** Its name, where this PC has others. */
+  company(): string | undefined;
   rpc: Pick<RuntimeClient, 'call'>;
   pictures: Pick<ScreenCapture, 'screenAt'>;
   channel: Pick<WindowChannel, 'send' | 'sendWhenLoaded'>;
@@ -90,6 +92,11 @@ export class CompanyBubble {
     this.#bar?.setAppInFront(this.parts.window().isFocused);
   }
 
+  /** The company has another name, or is no longer the only one. */
+  refresh(): void {
+    this.#bar?.refresh();
+  }
+
   setShade(shade: Shade): void {
     this.#shade = shade;
     this.#bar?.setShade(shade);
@@ -130,7 +137,7 @@ export class CompanyBubble {
   }
 
   async #open(): Promise<void> {
-    const { shell, data, pageScripts, rpc, pictures, channel, window, log } = this.parts;
+    const { shell, data, pageScripts, company, rpc, pictures, channel, window, log } = this.parts;
     const { openFloating, services } = shell;
     if (this.#bar || this.#disposed || !openFloating || !services.screens) return;
     let isGone = false;
@@ -140,6 +147,7 @@ export class CompanyBubble {
       screens: services.screens,
       shortcuts: services.shortcuts,
       rpc,
+      company,
       dataDir: data,
       script: () => readFileSync(join(pageScripts, 'bubble-page.js'), 'utf8'),
       shot: (at) => pictures.screenAt(at),

@@ -11,9 +11,13 @@ interface Titled {
   settings: Settings | undefined;
 }
 
-/** Names the company only where somebody could take it for another one. */
-export function windowTitle({ company, companies, settings }: Titled): string {
+export function windowTitle(titled: Titled): string {
+  const label = companyToTell(titled);
+  return label ? `${appName} – ${label}` : appName;
+}
+
+/** The company's name, only where somebody could take it for another one. */
+export function companyToTell({ company, companies, settings }: Titled): string | undefined {
   const isOneOfMany = company !== null || (companies !== undefined && companyIds(companies.dir).length > 0);
-  const label = settings?.profile.company.trim() || company;
-  return isOneOfMany && label ? `${appName} – ${label}` : appName;
+  return (isOneOfMany && (settings?.profile.company.trim() || company)) || undefined;
 }
