@@ -27,12 +27,13 @@ interface Parts {
   pageScripts: string;
   /** The first company of this PC. */
   isFirst: boolean;
-  companyName(): string | undefined;
+  /** Its name, where this PC has others. */
+  company(): string | undefined;
   rpc: Pick<RuntimeClient, 'call'>;
   pictures: Pick<ScreenCapture, 'screenAt'>;
   channel: Pick<WindowChannel, 'send' | 'sendWhenLoaded'>;
   tray: Pick<TrayIcon, 'setBubble'>;
-  window: () => Pick<MainWindow, 'show' | 'load' | 'isFocused'>;
+  window: () => Pick<MainWindow, 'show' | 'load' | 'isFocused' | 'keepCallsInSight'>;
   log(line: string): void;
 }
 
@@ -53,14 +54,6 @@ export class CompanyBubble {
 
   constructor(private readonly parts: Parts) {}
 
-  /** Without one, the window has to show that a call goes on. */
-  get isOffered(): boolean {
-    const { shell, env } = this.parts;
-    // Tests have one only where they try it.
-    const isWanted = !env.OSTREL_TEST_DATA || env.OSTREL_TEST_BUBBLE !== undefined;
-    return shell.openFloating !== undefined && shell.services.screens !== undefined && isWanted && !this.#isWayland;
-  }
-
   get state(): BubbleState {
     const state = { available: this.#isComing || this.#bar !== undefined, out: this.#bar?.shown === true };
     return this.#isWayland ? { ...state, wayland: true } : state;
@@ -73,7 +66,7 @@ export class CompanyBubble {
 
   /** Once the window is there, or the app has begun without one. */
   begin(): void {
-    if (this.#asked || this.#disposed || !this.isOffered) return;
+    if (this.#asked || this.#disposed || !this.#isOffered) return;
     this.#asked = true;
     this.#take();
   }
@@ -103,6 +96,11 @@ export class CompanyBubble {
     this.#bar?.setOtherInFront(this.#isOtherInFront);
   }
 
+  /** The company has another name, or is no longer the only one. */
+  refresh(): void {
+    this.#bar?.refresh();
+  }
+
   setShade(shade: Shade): void {
     this.#shade = shade;
     this.#bar?.setShade(shade);
@@ -117,6 +115,13 @@ export class CompanyBubble {
     clearTimeout(this.#again);
     this.#letGo();
     this.#lock?.dispose();
+  }
+
+  get #isOffered(): boolean {
+    const { shell, env } = this.parts;
+    // Tests have one only where they try it.
+    const isWanted = !env.OSTREL_TEST_DATA || env.OSTREL_TEST_BUBBLE !== undefined;
+    return shell.openFloating !== undefined && shell.services.screens !== undefined && isWanted && !this.#isWayland;
   }
 
   get #isWayland(): boolean {
@@ -141,7 +146,7 @@ export class CompanyBubble {
   }
 
   async #open(): Promise<void> {
-    const { shell, data, pageScripts, companyName, rpc, pictures, channel, window, log } = this.parts;
+    const { shell, data, pageScripts, company, rpc, pictures, channel, window, log } = this.parts;
     const { openFloating, services } = shell;
     if (this.#bar || this.#disposed || !openFloating || !services.screens) return;
     let isGone = false;
@@ -151,11 +156,11 @@ export class CompanyBubble {
       screens: services.screens,
       shortcuts: services.shortcuts,
       rpc,
+      company,
       dataDir: data,
       script: () => readFileSync(join(pageScripts, 'bubble-page.js'), 'utf8'),
       shot: (at) => pictures.screenAt(at),
       appInFront: window().isFocused,
-      companyName,
       open: (target) => {
         // A call goes on in a window that nobody has to see.
         const shown = target.call ? window().load() : window().show();
@@ -198,6 +203,7 @@ export class CompanyBubble {
     const { channel, tray } = this.parts;
     tray.setBubble({ shown, change: () => void this.#bar?.setHidden(this.#bar.shown) });
     channel.send('bubble:state', { available: true, out: shown });
+    if (!shown) this.parts.window().keepCallsInSight();
   }
 
   /** Another company may show it at once, or this one a little later. */
@@ -216,5 +222,6 @@ export class CompanyBubble {
     this.#bar = undefined;
     this.parts.tray.setBubble(undefined);
     this.parts.channel.send('bubble:state', { available: false, out: false });
+    this.parts.window().keepCallsInSight();
   }
 }

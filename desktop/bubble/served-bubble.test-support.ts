@@ -12,16 +12,16 @@ interface ServedParts {
   script?: string;
   timers?: Timers;
   kept?: BubblePlace;
-  company?: string;
 }
 
 /** The bubble as its page reaches it, on a screen that shows nothing. */
-export function servedBubble({ work, shot, script = '', timers, kept, company }: ServedParts) {
+export function servedBubble({ work, shot, script = '', timers, kept }: ServedParts) {
   const requests = new BubbleRequests(
     () => script,
     () => bar,
   );
   const bar: Bubble = new Bubble({
+    company: () => 'Studio',
     frame: {
       bounds: area,
       setBounds() {},
@@ -39,7 +39,6 @@ export function servedBubble({ work, shot, script = '', timers, kept, company }:
     primaryArea: area,
     recording: (take) => requests.recording(take),
     appInFront: false,
-    companyName: () => company,
     isRecording: () => requests.isRecording,
     keep() {},
     open() {},

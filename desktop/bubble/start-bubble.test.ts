@@ -21,6 +21,7 @@ test('on a screen that is twice as fine the bubble is as large as elsewhere, and
   };
   const area = { x: 0, y: 0, width: 2000, height: 1600 };
   const { bar, close } = await startBubble({
+    company: () => undefined,
     openFloating: async (options: FloatingOptions) => {
       ({ scale } = options);
       return window as unknown as FloatingWindow;
@@ -35,7 +36,6 @@ test('on a screen that is twice as fine the bubble is as large as elsewhere, and
       return async () => ({ data: new Uint8Array(1), mime: 'image/png', thumb: 'data:' });
     },
     appInFront: false,
-    companyName: () => undefined,
     open() {},
     endCall() {},
     shownChanged() {},

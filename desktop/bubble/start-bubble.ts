@@ -25,13 +25,13 @@ interface BubbleStart {
   screens: Screens;
   shortcuts: Shortcuts | undefined;
   rpc: Pick<RuntimeClient, 'call'>;
+  company(): string | undefined;
   dataDir: string;
   /** The page's script. */
   script(): string;
   /** Of the screen at this pixel, as it is when this resolves. */
   shot(at: Point): Promise<() => Promise<Shot>>;
   appInFront: boolean;
-  companyName(): string | undefined;
   open(target: WindowTarget): void;
   endCall(conversationId: string): void;
   shownChanged(shown: boolean): void;

@@ -31,7 +31,6 @@ async function openBubble(heard: Promise<unknown> = Promise.resolve()) {
     shot,
     script,
     kept: { x: 600, y: 400, look: 'dot', toldOfShot: true },
-    company: 'Bakery',
   });
   const profile = await speakingProfile({ viewport: { width: 336, height: 128 }, permissions: ['microphone'] });
   const page = await profile.newPage();
@@ -54,7 +53,7 @@ test('what is said and typed becomes one to-do, with the last words and a pictur
   say(voice(3));
   await page.getByRole('button', { name: 'To-do' }).click();
   const field = page.getByRole('textbox', { name: 'What should be done?' });
-  await page.getByText('For Bakery').waitFor();
+  await page.getByText('For Studio').waitFor();
   await field.fill('Order bread:');
   await page.getByAltText('Screenshot 1').waitFor();
   await page.getByRole('button', { name: 'Dictate' }).click();
@@ -102,4 +101,16 @@ test('held, the bubble takes a word without opening', async () => {
     .poll(() => sent)
     .toEqual([{ text: expect.stringMatching(/^[23] seconds of talk$/), shots: [expect.anything()] }]);
   expect(await page.locator('#panel').isVisible()).toBe(false);
+});
+
+test('held without a microphone, it says why it opens', async () => {
+  const { page } = await openBubble();
+  await page.evaluate(() => {
+    navigator.mediaDevices.getUserMedia = () => Promise.reject(new Error('none'));
+  });
+  await page.locator('#dot').hover();
+  await page.mouse.down();
+  await page.locator('#dot.recording').waitFor();
+  await page.mouse.up();
+  await page.getByText('No microphone.').waitFor();
 });

@@ -44,13 +44,13 @@ function bubble(kept?: BubblePlace, folder?: string, appInFront = false) {
   const takes = new Map<number, Recording>();
   const shot = vi.fn(async () => ({ data: new Uint8Array(1), mime: 'image/png', thumb: 'data:' }));
   const bar = new Bubble({
+    company: () => undefined,
     ...outside,
     frame,
     work: work as unknown as BubbleWork,
     recording: (number) => takes.get(number),
     isRecording: () => speaks,
     appInFront,
-    companyName: () => undefined,
     held: folder === undefined ? undefined : new HeldFolder(folder),
     kept,
     primaryArea: screen,
@@ -138,13 +138,16 @@ test('what is said to the closed bubble goes out alone, and a to-do that is bein
   const { bar, takes, work } = bubble();
   await bar.act({ act: 'open' });
   await bar.act({ act: 'text', text: 'Half a thought' });
+  takes.set(1, take()).set(2, take());
+  work.hear.mockRejectedValueOnce(new Error('nobody hears'));
+  await bar.act({ act: 'hear', take: 2 });
   await bar.act({ act: 'close' });
   await bar.act({ act: 'hold' });
-  takes.set(1, take());
   const spoken = bar.act({ act: 'quick', take: 1 });
   await bar.act({ act: 'text', text: 'Half a thought, and more' });
   expect(await spoken).toMatchObject({ done: true, text: 'Half a thought, and more' });
   expect(work.addTask).toHaveBeenCalledWith(expect.objectContaining({ text: 'call the baker' }), []);
+  expect((await bar.act({ act: 'open' })).note).toContain('Recording kept');
 });
 
 test('words that come while somebody types stand behind what is typed', async () => {
@@ -185,6 +188,16 @@ test('a recording that cannot be heard is kept, tried again, and goes along as s
   expect(work.addTask).toHaveBeenCalledWith(expect.anything(), [sound]);
   await vi.advanceTimersByTimeAsync(120_000);
   expect(work.hear).toHaveBeenCalledTimes(2);
+});
+
+test('a silent hold sends nothing that was kept before', async () => {
+  const { bar, takes, work } = bubble();
+  takes.set(1, take()).set(2, take());
+  work.hear.mockRejectedValueOnce(new Error('nobody hears')).mockResolvedValue('');
+  await bar.act({ act: 'hear', take: 1 });
+  await bar.act({ act: 'hold' });
+  expect(await bar.act({ act: 'quick', take: 2 })).toMatchObject({ look: 'panel' });
+  expect(work.addTask).not.toHaveBeenCalled();
 });
 
 test('a recording without words is said to have none, also one that was kept', async () => {

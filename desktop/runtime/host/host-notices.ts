@@ -21,7 +21,7 @@ interface NoticeParts {
   services: Pick<DesktopServices, 'notices' | 'beep'>;
   window: NoticeWindow;
   /** Each company of a PC tells of its own, and an agent of the same name may be in all of them. */
-  companyName?(): string | undefined;
+  company?(): string | undefined;
   clock?: Clock;
   timers?: Timers;
 }
@@ -45,7 +45,7 @@ export class HostNotices {
     tag: string | undefined,
     about: JsonObject,
   ): Promise<{ clicked: boolean }> {
-    const { services, window, companyName, timers = unrefTimers } = this.parts;
+    const { services, window, company, timers = unrefTimers } = this.parts;
     const isHere = window.isPersonHere();
     // The page has a chime of its own for what is due.
     if (isHere && about.due === true) return { clicked: false };
@@ -63,7 +63,7 @@ export class HostNotices {
         resolve(byClick);
       };
       try {
-        const title = [cutText(companyName?.() ?? '', maxCompany), notice.title].filter(Boolean).join(' · ');
+        const title = [cutText(company?.() ?? '', maxCompany), notice.title].filter(Boolean).join(' · ');
         const shown = notices.show({ ...notice, title, silent: !sounds }, done);
         this.#remember({ tag, close: () => shown.close() });
       } catch {

@@ -94,10 +94,10 @@ test('a notice sounds at most every three seconds, and its click opens what it i
 });
 
 test('a notice names its company where the PC has several', async () => {
-  let companyName: string | undefined = 'Bakery';
-  const { ask, notices } = setUp({ companyName: () => companyName });
+  let company: string | undefined = 'Bakery';
+  const { ask, notices } = setUp({ company: () => company });
   void ask('notify', { title: 'Manager' });
-  companyName = undefined;
+  company = undefined;
   void ask('notify', { title: 'Manager' });
   expect(notices.map(({ title }) => title)).toEqual(['Bakery · Manager', 'Manager']);
 });

@@ -30,7 +30,7 @@ export interface OperationParts {
   >;
   window: NoticeWindow;
   /** Nothing where this PC has no other one. */
-  companyName?(): string | undefined;
+  company?(): string | undefined;
   /** Beside the system's badge, for the tray and the window's title. */
   onBadge(badge: Badge): void;
   /** A reminder's time has come. */
@@ -154,8 +154,8 @@ function storageOperations({ services }: OperationParts) {
 }
 
 function personOperations(parts: OperationParts) {
-  const { services, window, companyName, onBadge, onDue, clock, timers } = parts;
-  const notices = new HostNotices({ services, window, companyName, clock, timers });
+  const { services, window, company, onBadge, onDue, clock, timers } = parts;
+  const notices = new HostNotices({ services, window, company, clock, timers });
   return {
     notify: async (args) => {
       const { title, body = '', tag, silent, due, taskId } = args;
