@@ -9,7 +9,10 @@ import { callers, callMethod } from '../../../tests/support/call-method.ts';
 import { toolsOf } from '../../../tests/support/call-tool.ts';
 import { testDevice } from '../../../tests/support/numbered-pc.ts';
 import { testTurns } from '../../../tests/support/test-turns.ts';
+import { lineContext } from '../../org/agent-texts/lines/line-context.ts';
+import { messageLines } from '../../org/agent-texts/lines/message-lines.ts';
 import { ingestBlockTodos } from '../../org/chat-blocks/block-todos.ts';
+import { saidToTurn } from '../../turns/reader/turn-reader.ts';
 import { runAsCaller } from '../../visibility/caller.ts';
 import { postAskLine } from './post-ask-line.ts';
 import { removeOwnTodo } from './remove-own-todo.ts';
@@ -251,6 +254,25 @@ test.each([
     say(chatId, line);
   }
   expect(services.tasks.list({ status: ['done'] })).toMatchObject(closed.map((type) => ({ widget: { type } })));
+});
+
+test.each([
+  ['And buy stamps.', 'open', ''],
+  ['Yes', 'done', '(taken as the answer to my ask "Pay the rent?"'],
+])('after another answer was pressed, "%s" leaves an ask %s, and the asker reads so', async (body, status, note) => {
+  const { services, ask, say, chatId, ben } = await askingCompany();
+  ask([colour, { type: 'approve', action: 'Pay the rent?', todo: true }]);
+  const todoOf = (type: string) => services.tasks.list().find(({ widget }) => widget?.type === type)!;
+  services.clock.advance(1);
+  services.tasks.answer({ taskId: todoOf('choice').id, answer: { choice: 'Blue' }, by: humanId });
+  services.clock.advance(1);
+  const { id } = say(chatId, body);
+  const [read = ''] = messageLines(lineContext(services, ben), saidToTurn([services.chats.requireMessage(id)])).lines;
+  expect([todoOf('approve').status, read.includes('(taken as'), read]).toEqual([
+    status,
+    note !== '',
+    expect.stringContaining(note),
+  ]);
 });
 
 test.each([
