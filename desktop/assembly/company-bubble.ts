@@ -140,8 +140,9 @@ export class CompanyBubble {
       this.#isOtherInFront = inFront;
       this.windowChanged();
     };
-    if (!address) return alone();
-    this.#lock = takeBubbleLock({ address, onOwn: () => this.#open(), onUnsupported: alone, onOtherInFront, log });
+    if (address)
+      this.#lock = takeBubbleLock({ address, onOwn: () => this.#open(), onUnsupported: alone, onOtherInFront, log });
+    else alone();
     this.windowChanged();
   }
 
