@@ -45,3 +45,15 @@ test('a colleague’s PC cannot answer', async () => {
   answerFromPeer(services, params, 'laptop');
   expect((await step).ok).toBe(true);
 });
+
+test('on the person’s other PCs a question says where the step would run', async () => {
+  const { services, ben } = await testCompany();
+  const ask = (fingerprint: string) => {
+    const step = { agentId: ben, runId: undefined, summary: 'Export', fingerprint } as const;
+    void services.security.gate({ ...step, capability: 'accounts', eachTime: true });
+    return services.tasks.todos().at(-1)?.notes;
+  };
+  expect(ask('alone')).toMatch(/each time\.$/);
+  services.pcs.store.upsert(testDevice('laptop'));
+  expect(ask('beside the laptop')).toMatch(/each time\. It would run on .+\.$/);
+});

@@ -132,18 +132,25 @@ function plainSentence(text: string): string {
   return escapeMarkdown(visibleLine(text, maxSentence));
 }
 
-function whyAsked(services: Pick<Services, 'pcs'>, { bySecure, ...request }: SecurityRequest): string {
-  if (request.step?.eachTime) return 'Tamsel asks you about this each time.';
-  if (request.place?.kind === 'login') return 'It belongs to another site, so Tamsel asks you first, in every mode.';
-  if (request.unpaid) return 'In Secure mode no agent spends money.';
-  const { agentName, forPeople } = request;
-  if (forPeople && !bySecure)
-    return `${agentName} works on what ${forPeople} said, so Tamsel asks you first, in every mode.`;
+/** The person's other PCs show the same words. */
+function whyAsked(services: Pick<Services, 'pcs'>, request: SecurityRequest): string {
   const pc = pcName(services);
-  if (!bySecure) return `${requestLabel(request)} is closed on ${pc} until you answer.`;
-  // The person's other PCs show the same words, and a link there would lead to their own settings.
-  const settings = services.pcs.own().length > 0 ? 'Settings › Security' : '[Settings › Security](#/settings/security)';
+  const hasOthers = services.pcs.own().length > 0;
+  const why = whyAnywhere(request);
+  if (why) return hasOthers ? `${why} It would run on ${pc}.` : why;
+  if (!request.bySecure) return `${requestLabel(request)} is closed on ${pc} until you answer.`;
+  // On another PC, a link would lead to its own settings.
+  const settings = hasOthers ? 'Settings › Security' : '[Settings › Security](#/settings/security)';
   return `Secure mode is on for ${pc}, so Tamsel asks you first. In Trust AI mode the team does this alone – change it there in ${settings}.`;
+}
+
+/** What no setting of this PC would change. */
+function whyAnywhere({ step, place, unpaid, agentName, forPeople, bySecure }: SecurityRequest): string | undefined {
+  if (step?.eachTime) return 'Tamsel asks you about this each time.';
+  if (place?.kind === 'login') return 'It belongs to another site, so Tamsel asks you first, in every mode.';
+  if (unpaid) return 'In Secure mode no agent spends money.';
+  if (!forPeople || bySecure) return undefined;
+  return `${agentName} works on what ${forPeople} said, so Tamsel asks you first, in every mode.`;
 }
 
 function todoClientId(requestId: string): string {
