@@ -44,7 +44,7 @@ import { PersonAtWindow } from './window/state/person-at-window.ts';
 import { readWindowState, writeWindowState } from './window/state/window-state.ts';
 import { TrayIcon } from './window/tray/tray-icon.ts';
 import { WorkStop } from './window/tray/work-stop.ts';
-import { windowTitle } from './window/window-title.ts';
+import { companyToTell, windowTitle } from './window/window-title.ts';
 
 export interface DesktopStart {
   shell: Shell;
@@ -93,10 +93,12 @@ export async function startDesktop(start: DesktopStart): Promise<Desktop> {
   const link = new RuntimeLink();
   const { rpc } = link;
   const settings = new SettingsMirror(rpc);
-  const title = () => windowTitle({ company, companies: app.companies, settings: settings.current });
+  const titled = () => ({ company, app, settings: settings.current });
+  const title = () => windowTitle(titled());
   const refreshTitle = () => {
     window.setTitle(title());
     tray.refresh();
+    bubble.refresh();
   };
   const show = () => window.show().catch((error) => line(`window not shown: ${errorText(error)}`));
   const openOutside = (address: string) => services.opener.link(address);
@@ -154,6 +156,7 @@ export async function startDesktop(start: DesktopStart): Promise<Desktop> {
     data: paths.data,
     pageScripts: paths.pageScripts,
     isFirst: company === null,
+    company: () => companyToTell(titled()),
     rpc,
     pictures,
     channel,
@@ -181,6 +184,7 @@ export async function startDesktop(start: DesktopStart): Promise<Desktop> {
     },
     onBadge: (badge) => tray.setBadge(badge),
     onDue: (due) => bubble.setDue(due),
+    company: () => companyToTell(titled()),
     capture: services.screens && pictures,
     wantAgentWindow: shell.wantAgentWindow,
     websites: websites?.operations,
@@ -243,8 +247,8 @@ export async function startDesktop(start: DesktopStart): Promise<Desktop> {
       developerTools: !app.packaged,
     },
     channel,
-    // Without the bubble, nothing else would show that a call goes on.
-    keepsCallsBy: bubble.isOffered ? 'hide' : 'minimize',
+    // The person may have hidden the bubble, or another company shows it.
+    showsCalls: () => bubble.state.out,
     state: readWindowState(paths.data),
     saveState: (state) => writeWindowState(paths.data, state),
     openOutside,

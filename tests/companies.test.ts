@@ -98,6 +98,20 @@ test("an agent works in another company of the PC as a guest, under that company
   expect(again.problems()).toEqual([]);
 });
 
+test('whoever stops all agent work in one window stops that of the other companies, too', async () => {
+  const { bakery, page } = await twoCompanies();
+  const isStopped = async () => (await bakery.call('work.state')).stopped;
+  expect(await page('work.stop')).toMatchObject({ stopped: true, alsoStopped: ['Bakery'] });
+  expect(await isStopped()).toBe(true);
+  await page('work.resume');
+  expect(await isStopped()).toBe(true);
+
+  // An agent of one company stops no other.
+  await bakery.call('work.resume');
+  await bakery.call('work.stop', {}, bakery.launchToken);
+  expect(await page('work.state')).toMatchObject({ stopped: false });
+});
+
 test('a company is exported with its secrets and opened again as a new one', async () => {
   const { root, companies, bakery, host, page } = await twoCompanies();
   const value = 'correct-horse-battery-9';

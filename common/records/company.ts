@@ -2,7 +2,9 @@
 export interface Company {
   /** Null for the first company, else the name of its folder. */
   id: string | null;
+  /** Of one that nobody has named, its folder's name. */
   label: string;
+  unnamed?: true;
   folder: string;
   /** It is the one that answers. */
   current: boolean;

@@ -9,8 +9,10 @@ export interface WorkState {
   stoppedRuns?: number;
   /** The company was opened from a backup, and the one that was saved may go on. */
   copy?: true;
-  /** The names of the person's other PCs that have yet to hear of the stop. */
+  /** The names of the person's other PCs that have yet to hear of the stop, and of companies that did not answer. */
   unreached?: string[];
+  /** In the answer to a press: the PC's other companies, whose work goes on once it is resumed there. */
+  alsoStopped?: string[];
   /** The PC was removed from the company: no agent works here until it is let in again. */
   removed?: true;
   /** The device that removed it, where its person may remove that one here instead: the PC then goes on. */

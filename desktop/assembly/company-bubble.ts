@@ -27,11 +27,13 @@ interface Parts {
   pageScripts: string;
   /** The first company of this PC. */
   isFirst: boolean;
+  /** Its name, where this PC has others. */
+  company(): string | undefined;
   rpc: Pick<RuntimeClient, 'call'>;
   pictures: Pick<ScreenCapture, 'screenAt'>;
   channel: Pick<WindowChannel, 'send' | 'sendWhenLoaded'>;
   tray: Pick<TrayIcon, 'setBubble'>;
-  window: () => Pick<MainWindow, 'show' | 'load' | 'isFocused'>;
+  window: () => Pick<MainWindow, 'show' | 'load' | 'isFocused' | 'keepCallsInSight'>;
   log(line: string): void;
 }
 
@@ -47,17 +49,10 @@ export class CompanyBubble {
   /** Its browser takes seconds to start. The page makes room for it at once, or its header would jump then. */
   #isComing = false;
   #shade?: Shade;
+  #isOtherInFront = false;
   #disposed = false;
 
   constructor(private readonly parts: Parts) {}
-
-  /** Without one, the window has to show that a call goes on. */
-  get isOffered(): boolean {
-    const { shell, env } = this.parts;
-    // Tests have one only where they try it.
-    const isWanted = !env.OSTREL_TEST_DATA || env.OSTREL_TEST_BUBBLE !== undefined;
-    return shell.openFloating !== undefined && shell.services.screens !== undefined && isWanted && !this.#isWayland;
-  }
 
   get state(): BubbleState {
     const state = { available: this.#isComing || this.#bar !== undefined, out: this.#bar?.shown === true };
@@ -71,7 +66,7 @@ export class CompanyBubble {
 
   /** Once the window is there, or the app has begun without one. */
   begin(): void {
-    if (this.#asked || this.#disposed || !this.isOffered) return;
+    if (this.#asked || this.#disposed || !this.#isOffered) return;
     this.#asked = true;
     this.#take();
   }
@@ -93,9 +88,17 @@ export class CompanyBubble {
     this.#bar?.setDue(due);
   }
 
-  /** It steps aside while the person is in the app's window. */
+  /** It steps aside while the person is in a window of the app. */
   windowChanged(): void {
-    this.#bar?.setAppInFront(this.parts.window().isFocused);
+    const { isFocused } = this.parts.window();
+    this.#lock?.setInFront?.(isFocused);
+    this.#bar?.setAppInFront(isFocused);
+    this.#bar?.setOtherInFront(this.#isOtherInFront);
+  }
+
+  /** The company has another name, or is no longer the only one. */
+  refresh(): void {
+    this.#bar?.refresh();
   }
 
   setShade(shade: Shade): void {
@@ -114,6 +117,13 @@ export class CompanyBubble {
     this.#lock?.dispose();
   }
 
+  get #isOffered(): boolean {
+    const { shell, env } = this.parts;
+    // Tests have one only where they try it.
+    const isWanted = !env.OSTREL_TEST_DATA || env.OSTREL_TEST_BUBBLE !== undefined;
+    return shell.openFloating !== undefined && shell.services.screens !== undefined && isWanted && !this.#isWayland;
+  }
+
   get #isWayland(): boolean {
     const { shell, env } = this.parts;
     return shell.platform === 'linux' && env.XDG_SESSION_TYPE === 'wayland';
@@ -126,12 +136,18 @@ export class CompanyBubble {
     const alone = () => {
       if (isFirst) this.#open().catch((error) => log(`bubble not opened: ${errorText(error)}`));
     };
-    if (address) this.#lock = takeBubbleLock({ address, onOwn: () => this.#open(), onUnsupported: alone, log });
+    const onOtherInFront = (inFront: boolean) => {
+      this.#isOtherInFront = inFront;
+      this.windowChanged();
+    };
+    if (address)
+      this.#lock = takeBubbleLock({ address, onOwn: () => this.#open(), onUnsupported: alone, onOtherInFront, log });
     else alone();
+    this.windowChanged();
   }
 
   async #open(): Promise<void> {
-    const { shell, data, pageScripts, rpc, pictures, channel, window, log } = this.parts;
+    const { shell, data, pageScripts, company, rpc, pictures, channel, window, log } = this.parts;
     const { openFloating, services } = shell;
     if (this.#bar || this.#disposed || !openFloating || !services.screens) return;
     let isGone = false;
@@ -141,6 +157,7 @@ export class CompanyBubble {
       screens: services.screens,
       shortcuts: services.shortcuts,
       rpc,
+      company,
       dataDir: data,
       script: () => readFileSync(join(pageScripts, 'bubble-page.js'), 'utf8'),
       shot: (at) => pictures.screenAt(at),
@@ -187,6 +204,7 @@ export class CompanyBubble {
     const { channel, tray } = this.parts;
     tray.setBubble({ shown, change: () => void this.#bar?.setHidden(this.#bar.shown) });
     channel.send('bubble:state', { available: true, out: shown });
+    if (!shown) this.parts.window().keepCallsInSight();
   }
 
   /** Another company may show it at once, or this one a little later. */
@@ -205,5 +223,6 @@ export class CompanyBubble {
     this.#bar = undefined;
     this.parts.tray.setBubble(undefined);
     this.parts.channel.send('bubble:state', { available: false, out: false });
+    this.parts.window().keepCallsInSight();
   }
 }

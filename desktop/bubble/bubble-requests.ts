@@ -29,7 +29,7 @@ export class BubbleRequests {
   ) {}
 
   get isRecording(): boolean {
-    return performance.now() - this.#recordedAt < pauseMs;
+    return this.#takes.size > 0 && performance.now() - this.#recordedAt < pauseMs;
   }
 
   recording(take: number): Recording | undefined {

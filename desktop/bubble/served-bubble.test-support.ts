@@ -21,6 +21,7 @@ export function servedBubble({ work, shot, script = '', timers, kept }: ServedPa
     () => bar,
   );
   const bar: Bubble = new Bubble({
+    company: () => 'Studio',
     frame: {
       bounds: area,
       setBounds() {},

@@ -21,6 +21,7 @@ test('on a screen that is twice as fine the bubble is as large as elsewhere, and
   };
   const area = { x: 0, y: 0, width: 2000, height: 1600 };
   const { bar, close } = await startBubble({
+    company: () => undefined,
     openFloating: async (options: FloatingOptions) => {
       ({ scale } = options);
       return window as unknown as FloatingWindow;

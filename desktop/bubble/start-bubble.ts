@@ -25,6 +25,7 @@ interface BubbleStart {
   screens: Screens;
   shortcuts: Shortcuts | undefined;
   rpc: Pick<RuntimeClient, 'call'>;
+  company(): string | undefined;
   dataDir: string;
   /** The page's script. */
   script(): string;

@@ -15,9 +15,15 @@ interface Played {
   state?: WindowState;
   answer?: number;
   isNeeded?(): boolean;
+  showsCalls?(): boolean;
 }
 
-function playedApp({ state = { maximized: false }, answer = 1, isNeeded = () => false }: Played = {}) {
+function playedApp({
+  state = { maximized: false },
+  answer = 1,
+  isNeeded = () => false,
+  showsCalls = () => true,
+}: Played = {}) {
   const clock = new ManualClock();
   const timers = new ManualTimers(clock);
   const opened: ReturnType<typeof playedWindow>[] = [];
@@ -40,7 +46,7 @@ function playedApp({ state = { maximized: false }, answer = 1, isNeeded = () => 
     title: () => 'Tamsel',
     page: { icon: '', desktopApi: '', serve: async () => ({ status: 404 }), developerTools: false },
     channel,
-    keepsCallsBy: 'hide',
+    showsCalls,
     state,
     saveState: (next) => void saved.push(next),
     openOutside: async () => {},
@@ -104,6 +110,23 @@ test('a live call outlives its window, which closes after it', async () => {
   expect(now().window.state).toMatchObject({ shown: false, destroyed: false });
   main.setVoiceLive(false);
   await vi.waitFor(() => expect(now().window.state.destroyed).toBe(true));
+});
+
+test('a call that nothing else shows keeps its window in the task bar', async () => {
+  let hasBubble = false;
+  const { main, now } = playedApp({ showsCalls: () => hasBubble });
+  await main.show();
+  main.setVoiceLive(true);
+  await main.close();
+  expect(now().window.state).toMatchObject({ shown: true, minimized: true });
+  hasBubble = true;
+  await main.show();
+  await main.close();
+  main.keepCallsInSight();
+  expect(now().window.state).toMatchObject({ shown: false, minimized: false });
+  hasBubble = false;
+  main.keepCallsInSight();
+  expect(now().window.state).toMatchObject({ shown: true, minimized: true });
 });
 
 test('a window in which others still work is kept out of sight until they have done', async () => {

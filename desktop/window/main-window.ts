@@ -19,8 +19,8 @@ interface MainWindowOptions {
   title(): string;
   page: Pick<WindowOptions, 'icon' | 'desktopApi' | 'serve' | 'developerTools'>;
   channel: WindowChannel;
-  /** Where nothing else would show a call, its window stays in the task bar. */
-  keepsCallsBy: 'hide' | 'minimize';
+  /** Something beside the window shows now that a call goes on in it. */
+  showsCalls(): boolean;
   state: WindowState;
   saveState(state: WindowState): void;
   openOutside(address: string): Promise<void>;
@@ -51,7 +51,7 @@ export class MainWindow {
   readonly #clock: Clock;
   readonly #timers: Timers;
   readonly #crashes = new CrashCounter();
-  readonly #voice: VoiceKeeper;
+  readonly #voice = new VoiceKeeper();
   #state: WindowState;
   #window?: ShellWindow;
   #opening?: Promise<void>;
@@ -72,7 +72,6 @@ export class MainWindow {
     this.#clock = options.clock ?? systemClock;
     this.#timers = options.timers ?? unrefTimers;
     this.#state = options.state;
-    this.#voice = new VoiceKeeper(options.keepsCallsBy);
     options.services.theme?.onChange(() => this.#recolor());
   }
 
@@ -175,7 +174,7 @@ export class MainWindow {
     if (!window) return;
     this.#notePlace();
     const answer = this.#voice.closeAsked();
-    if (answer === 'minimize') return window.minimize();
+    if (answer === 'keep' && !this.options.showsCalls()) return window.minimize();
     window.hide();
     const isSaved = answer === 'close' && (await this.options.channel.prepareRestart(saveMs));
     // The person may have brought it back meanwhile.
@@ -185,6 +184,14 @@ export class MainWindow {
     this.#closing = true;
     this.#crashes.reset();
     window.destroy();
+  }
+
+  /** The person would not know that their microphone is open: where nothing else shows a call, its window is in the task bar. */
+  keepCallsInSight(): void {
+    const window = this.#window;
+    if (!window || window.state.shown || !this.#voice.keeps || this.options.showsCalls()) return;
+    window.show();
+    window.minimize();
   }
 
   #closeLater(): void {

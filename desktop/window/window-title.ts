@@ -1,19 +1,26 @@
 import type { AppFacts } from '../../common/desktop/host-adapter.ts';
+import { companiesApart } from '../../common/org/companies-apart.ts';
 import type { Settings } from '../../common/settings/settings.ts';
-import { companyIds } from '../../machine/companies/companies.ts';
+import { listCompanies } from '../../machine/companies/companies.ts';
 
 const appName = 'Tamsel';
 
 interface Titled {
   /** Nothing for the first one. */
   company: string | null;
-  companies?: AppFacts['companies'];
+  app: Pick<AppFacts, 'companies' | 'dataDir'>;
   settings: Settings | undefined;
 }
 
-/** Names the company only where somebody could take it for another one. */
-export function windowTitle({ company, companies, settings }: Titled): string {
-  const isOneOfMany = company !== null || (companies !== undefined && companyIds(companies.dir).length > 0);
-  const label = settings?.profile.company.trim() || company;
-  return isOneOfMany && label ? `${appName} – ${label}` : appName;
+export function windowTitle(titled: Titled): string {
+  const label = companyToTell(titled);
+  return label ? `${appName} – ${label}` : appName;
+}
+
+/** The company's name, only where somebody could take it for another one. */
+export function companyToTell({ company, app, settings }: Titled): string | undefined {
+  const others = listCompanies(app).filter(({ current }) => !current);
+  if (company === null && others.length === 0) return undefined;
+  const own = { id: company, label: settings?.profile.company.trim() || company || 'First company' };
+  return companiesApart([own, ...others])[0];
 }

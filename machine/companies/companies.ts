@@ -23,12 +23,11 @@ export function listCompanies({ companies, dataDir }: Pick<AppFacts, 'companies'
   return [null, ...companyIds(companies.dir)]
     .map((id) => ({ id, folder: companyFolder(companies, id) }))
     .filter(({ folder }) => !existsSync(join(folder, removalMark)))
-    .map(({ id, folder }) => ({
-      id,
-      label: nameIn(folder) || basename(folder),
-      folder,
-      current: samePath(folder, dataDir),
-    }));
+    .map(({ id, folder }) => {
+      const name = nameIn(folder);
+      const called = name ? { label: name } : { label: basename(folder), unnamed: true as const };
+      return { id, ...called, folder, current: samePath(folder, dataDir) };
+    });
 }
 
 export function companyById(app: AppFacts, id: string | null): Company {

@@ -24,6 +24,7 @@ import { readPicture } from './pictures/read-picture.ts';
 import type { Screenshot } from './pictures/screenshot.ts';
 import { type ShotOptions, takeScreenshot } from './pictures/take-screenshot.ts';
 import { InputLease } from './sharing/input-lease.ts';
+import { LastLooks } from './sharing/last-looks.ts';
 import { ScreenPointers } from './sharing/screen-pointers.ts';
 import { WindowMemory } from './sharing/window-memory.ts';
 import { readInSight } from './sight/read-in-sight.ts';
@@ -77,6 +78,7 @@ export class ComputerUse {
   readonly activity: ComputerActivity;
   readonly lease: InputLease;
   readonly windowMemory = new WindowMemory();
+  readonly looks = new LastLooks();
   readonly input: InputDriver;
   readonly platform: NodeJS.Platform;
   readonly broker: DesktopBroker;
@@ -117,6 +119,7 @@ export class ComputerUse {
       windows: this.windowMemory,
       pointers: this.#pointers,
       shots: this.#shots,
+      looks: this.looks,
       checkControl: (what) => this.checkControl(what),
       pace: () => settings.get().pointer?.pace,
     });

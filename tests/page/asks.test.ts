@@ -61,6 +61,25 @@ test('a timer is put off and finished, and an answer given elsewhere closes the 
   await expect.poll(told).toMatch(/Which hall.*Dock/s);
 });
 
+test('of two answers that were given on PCs apart, the page shows the one that stands', async () => {
+  const { page, runtime, chat, profile, button, agentWrites } = await openScriptedChat();
+  const link = await FaultyLink.into(profile);
+  await page.reload();
+  await chat.loaded();
+  await agentWrites(uiFences({ ...choice, todo: true }));
+  await button('Dock').click();
+  const receipt = () => page.locator('.ask-receipt').allTextContents();
+  await expect.poll(receipt).toEqual(['Dock']);
+  const done = async () => (await runtime.call('tasks.list', { status: ['done'] }))[0];
+  await expect.poll(done).toBeDefined();
+  // As the other PC's answer comes in.
+  const summary = 'Foundry';
+  link.answer = ({ method }) => (method === 'blocks.state' ? { state: { answered: true, summary } } : undefined);
+  const task = await done();
+  link.push('task.upserted', { ...task, rev: (task?.rev ?? 0) + 1, result: { ...task?.result, summary } });
+  await expect.poll(receipt).toEqual(['Foundry']);
+});
+
 test('an option that is typed answers the question, until its line is deleted', async () => {
   const { page, chat, runtime, chatId, button, agentWrites } = await openScriptedChat();
   await agentWrites(uiFences(choice));

@@ -53,6 +53,7 @@ test('what is said and typed becomes one to-do, with the last words and a pictur
   say(voice(3));
   await page.getByRole('button', { name: 'To-do' }).click();
   const field = page.getByRole('textbox', { name: 'What should be done?' });
+  await page.getByText('For Studio').waitFor();
   await field.fill('Order bread:');
   await page.getByAltText('Screenshot 1').waitFor();
   await page.getByRole('button', { name: 'Dictate' }).click();
@@ -100,4 +101,16 @@ test('held, the bubble takes a word without opening', async () => {
     .poll(() => sent)
     .toEqual([{ text: expect.stringMatching(/^[23] seconds of talk$/), shots: [expect.anything()] }]);
   expect(await page.locator('#panel').isVisible()).toBe(false);
+});
+
+test('held without a microphone, it says why it opens', async () => {
+  const { page } = await openBubble();
+  await page.evaluate(() => {
+    navigator.mediaDevices.getUserMedia = () => Promise.reject(new Error('none'));
+  });
+  await page.locator('#dot').hover();
+  await page.mouse.down();
+  await page.locator('#dot.recording').waitFor();
+  await page.mouse.up();
+  await page.getByText('No microphone.').waitFor();
 });

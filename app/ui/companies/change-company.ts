@@ -9,11 +9,12 @@ import { rpc } from '../foundation/link/rpc.ts';
 import { pickFolder } from '../settings/about/folder-choice.ts';
 import { openPcPath } from '../settings/about/open-pc-path.ts';
 import { companyList, companyMadeToJoin, reloadCompanies } from './company-list.ts';
-import { leaveText } from './company-texts.ts';
+import { leaveText, nameAmongCompanies } from './company-texts.ts';
 
 const exportedMs = 12 * secondMs;
 
-export async function exportCompany({ id, label }: CompanyView): Promise<void> {
+export async function exportCompany(company: CompanyView): Promise<void> {
+  const { id } = company;
   const dir = await pickFolder('backup');
   if (!dir) return;
   const done = await runOrNotify(() => rpc.call('companies.export', { id, dir }), 'Could not export the company');
@@ -22,7 +23,7 @@ export async function exportCompany({ id, label }: CompanyView): Promise<void> {
   const lacking = lacks ? `${withoutText(lacks)}, and ` : '';
   const body = `${path} – ${lacking}without the agents’ files in ${leftOut}. secrets.csv holds ${countOf(secrets, 'secret')} readable: keep the folder private`;
   const show = { label: 'Show', run: () => openPcPath(path) };
-  showToast({ title: `${label} exported`, body, action: show }, exportedMs);
+  showToast({ title: `${nameAmongCompanies(company, companyList.peek())} exported`, body, action: show }, exportedMs);
 }
 
 /** A backup or an export becomes a company of its own, whose window opens. */
@@ -45,7 +46,7 @@ export async function leaveFirm(): Promise<void> {
 
 export async function leaveCompany(company: CompanyView): Promise<void> {
   if (companyList.peek().length < 2) return leaveFirm();
-  const title = `Leave ${company.label}?`;
+  const title = `Leave ${nameAmongCompanies(company, companyList.peek())}?`;
   if (!(await confirmDialog({ title, body: leaveText(company), confirmLabel: 'Leave', danger: true }))) return;
   if (await runOrNotify(() => removeCompany(company))) await reloadCompanies();
 }

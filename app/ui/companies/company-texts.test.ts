@@ -1,16 +1,26 @@
 import { expect, test } from 'vitest';
 import type { CompanyView } from '../../../common/records/company.ts';
-import { companyName, deleteText, keeperOf, leaveText } from './company-texts.ts';
+import { companyName, deleteText, keeperOf, leaveText, nameAmongCompanies } from './company-texts.ts';
 
 const company: CompanyView = { id: 'studio', label: 'Studio', folder: '/c/studio', current: false, running: true };
 const linkedPcs = [{ name: 'Attic', online: false }];
 
 test.each([
-  ['Studio', '/c/studio', 'Studio'],
-  ['studio', 'C:\\c\\studio', 'Unnamed company'],
-  ['Company 2', '/c/company-2', 'Unnamed company'],
-  ['First company', '/first', 'Unnamed company'],
-])('%s in %s is shown as %s', (label, folder, name) => expect(companyName({ label, folder })).toBe(name));
+  [{ label: 'studio' }, 'studio'],
+  [{ label: 'studio', unnamed: true as const }, 'Unnamed company'],
+  [{ label: 'Company 2' }, 'Unnamed company'],
+  [{ label: 'First company' }, 'Unnamed company'],
+])('%j is shown as %s', (called, name) => expect(companyName(called)).toBe(name));
+
+test('a copy is told from its original', () => {
+  const copy = { ...company, id: 'company-2', folder: '/c/company-2' };
+  const shown = [company, copy, { ...company, id: null, label: 'Bakery', folder: '/first' }];
+  expect(shown.map((one) => nameAmongCompanies(one, shown))).toEqual([
+    'Studio · studio',
+    'Studio · company-2',
+    'Bakery',
+  ]);
+});
 
 test('a company that lives elsewhere too is left, and only linked PCs of a running one hear of it', () => {
   const kept = { ...company, linkedPcs };

@@ -1,3 +1,4 @@
+import { companiesApart } from '../../../common/org/companies-apart.ts';
 import { isPlaceholderName } from '../../../common/org/placeholder-name.ts';
 import type { CompanyView } from '../../../common/records/company.ts';
 
@@ -6,10 +7,17 @@ const closedTexts = {
   replaced: 'Closed copy from before this PC joined again',
 };
 
-/** A company that nobody named has its folder's name as label. */
-export function companyName({ label, folder }: Pick<CompanyView, 'label' | 'folder'>): string {
-  const isUnnamed = isPlaceholderName(label) || label === folder.split(/[\\/]/).at(-1);
-  return isUnnamed ? 'Unnamed company' : label;
+export function companyName({ label, unnamed }: Pick<CompanyView, 'label' | 'unnamed'>): string {
+  return unnamed || isPlaceholderName(label) ? 'Unnamed company' : label;
+}
+
+/** What to call it beside the others that are shown. */
+export function nameAmongCompanies(
+  company: CompanyView,
+  shown: readonly CompanyView[],
+  nameOf?: (company: CompanyView) => string,
+): string {
+  return companiesApart(shown, nameOf)[shown.findIndex(({ id }) => id === company.id)] ?? company.label;
 }
 
 export function aboutCompany({ role, title, current, running, closed }: CompanyView): string {

@@ -7,9 +7,9 @@ import { Dialog } from '../controls/layers/dialog.tsx';
 import { DialogActions } from '../controls/layers/dialog-actions.tsx';
 import { canPickFolder } from '../settings/about/folder-choice.ts';
 import { exportCompany, removeCompany } from './change-company.ts';
-import { reloadCompanies } from './company-list.ts';
+import { companyList, reloadCompanies } from './company-list.ts';
 import { canExport } from './company-menus.ts';
-import { deleteText, isNameOf } from './company-texts.ts';
+import { deleteText, isNameOf, nameAmongCompanies } from './company-texts.ts';
 
 interface DeleteProps {
   company: CompanyView;
@@ -23,8 +23,9 @@ export function DeleteCompanyDialog({ company, onClose }: Omit<DeleteProps, 'com
     setSure(false);
     onClose();
   }
+  const name = company && nameAmongCompanies(company, companyList.value);
   return (
-    <Dialog open={company !== undefined} onClose={close} title={`Delete ${company?.label}?`} width={440}>
+    <Dialog open={company !== undefined} onClose={close} title={`Delete ${name}?`} width={440}>
       {company && !isSure && <Consequences company={company} onClose={close} onContinue={() => setSure(true)} />}
       {company && isSure && <NameQuestion company={company} onClose={close} />}
     </Dialog>

@@ -1,5 +1,5 @@
 import { computed } from '@preact/signals';
-import { runOrNotify } from '../controls/notices/toasts.ts';
+import { runOrNotify, showToast } from '../controls/notices/toasts.ts';
 import { rpc } from '../foundation/link/rpc.ts';
 import { followedState } from './followed-state.ts';
 
@@ -10,7 +10,11 @@ export const workStopped = computed(() => workState.value?.stopped);
 export const watchWorkState = watch;
 
 export async function stopAllWork(): Promise<void> {
-  await runOrNotify(() => rpc.call('work.stop').then(take), 'Agent work was not stopped');
+  const done = await runOrNotify(() => rpc.call('work.stop'), 'Agent work was not stopped');
+  if (!done) return;
+  take(done);
+  const { alsoStopped } = done;
+  if (alsoStopped) showToast({ title: `Also stopped: ${alsoStopped.join(', ')}`, body: 'Resume it in its own window' });
 }
 
 export async function resumeAllWork(): Promise<void> {

@@ -5,15 +5,29 @@ import { bubbleLockAddress } from './bubble-lock-address.ts';
 
 const build = { platform: 'linux', home: '/home/ann', product: 'Tamsel', packaged: true } as const;
 
-test('of two companies one shows the bubble, and the other takes over', async () => {
+test('of two companies one shows the bubble, hears where the person is, and the other takes over', async () => {
   const address = `${bubbleLockAddress(build)}-${process.pid}`;
   const shows: string[] = [];
-  const company = (name: string) => takeBubbleLock({ address, onOwn: () => shows.push(name), log() {} });
+  const heard: [string, boolean][] = [];
+  const company = (name: string) =>
+    takeBubbleLock({
+      address,
+      onOwn: () => shows.push(name),
+      onOtherInFront: (inFront) => heard.push([name, inFront]),
+      log() {},
+    });
   const first = company('first');
   await expect.poll(() => shows).toEqual(['first']);
   const second = company('second');
-  await new Promise((resolve) => setTimeout(resolve, 100));
+  second.setInFront?.(true);
+  await expect.poll(() => heard).toEqual([['first', true]]);
   expect([first.owned, second.owned]).toEqual([true, false]);
+  const third = company('third');
+  third.setInFront?.(true);
+  // It ends while the person is there.
+  third.dispose();
+  second.setInFront?.(false);
+  await expect.poll(() => heard.at(-1)).toEqual(['first', false]);
   first.dispose();
   await expect.poll(() => shows).toEqual(['first', 'second']);
   second.dispose();

@@ -7,6 +7,7 @@ import { type BubbleLock, type BubbleLockOptions, codeOf, heldElsewhere, heldHer
 
 const holderGoneMs = 150;
 const nobodyAnswersMs = 4 * holderGoneMs;
+const inFrontByte = 1;
 
 /** Of the person's companies, one shows the bubble: who holds the lock. The others take over the moment it lets go. */
 export function takeBubbleLock(options: BubbleLockOptions): BubbleLock {
@@ -19,6 +20,9 @@ class SocketLock implements BubbleLock {
   readonly #timers: Timers;
   readonly #retryMs: number;
   readonly #waiting = new Set<Socket>();
+  /** Of those that wait, the companies in whose window the person is. */
+  readonly #inFront = new Set<Socket>();
+  #isInFront = false;
   #server?: Server;
   #holder?: Socket;
   #timer: unknown;
@@ -28,6 +32,12 @@ class SocketLock implements BubbleLock {
     this.#timers = options.timers ?? unrefTimers;
     this.#retryMs = options.retryMs ?? 15 * secondMs;
     this.#try();
+  }
+
+  setInFront(inFront: boolean): void {
+    if (inFront === this.#isInFront) return;
+    this.#isInFront = inFront;
+    this.#tellHolder();
   }
 
   dispose(): void {
@@ -47,7 +57,11 @@ class SocketLock implements BubbleLock {
       }
       this.#waiting.add(socket);
       socket.on('error', () => {});
-      socket.once('close', () => this.#waiting.delete(socket));
+      socket.on('data', (told) => this.#hear(socket, told.at(-1) === inFrontByte));
+      socket.once('close', () => {
+        this.#waiting.delete(socket);
+        this.#hear(socket, false);
+      });
       socket.unref();
     });
     this.#server = server;
@@ -94,6 +108,7 @@ class SocketLock implements BubbleLock {
     holder.once('connect', () => {
       waitMs = holderGoneMs;
       this.options.log(heldElsewhere);
+      this.#tellHolder();
     });
     holder.on('error', (error) => {
       const isNobody = ['ECONNREFUSED', 'ECONNRESET', 'ENOENT'].includes(systemErrorCode(error) ?? '');
@@ -103,6 +118,19 @@ class SocketLock implements BubbleLock {
       this.#holder = undefined;
       this.#later(waitMs);
     });
+  }
+
+  /** A holder of an older version reads nothing. */
+  #tellHolder(): void {
+    this.#holder?.write(Uint8Array.of(this.#isInFront ? inFrontByte : 0));
+  }
+
+  #hear(from: Socket, inFront: boolean): void {
+    const before = this.#inFront.size > 0;
+    if (inFront) this.#inFront.add(from);
+    else this.#inFront.delete(from);
+    const now = this.#inFront.size > 0;
+    if (now !== before) this.options.onOtherInFront?.(now);
   }
 
   #letGo(): void {

@@ -7,6 +7,8 @@ export interface BubbleLockOptions {
   onOwn(): unknown;
   /** Only on macOS: nobody can hold a lock there. */
   onUnsupported?(): void;
+  /** To whoever shows the bubble: whether the person is in the window of a company that waits. */
+  onOtherInFront?(inFront: boolean): void;
   log(line: string): void;
   retryMs?: number;
   pollMs?: number;
@@ -15,6 +17,8 @@ export interface BubbleLockOptions {
 
 export interface BubbleLock {
   readonly owned: boolean;
+  /** Tells whoever shows the bubble that the person is in this company's window. A lock that is a file cannot. */
+  setInFront?(inFront: boolean): void;
   dispose(): void;
 }
 

@@ -44,6 +44,7 @@ function bubble(kept?: BubblePlace, folder?: string, appInFront = false) {
   const takes = new Map<number, Recording>();
   const shot = vi.fn(async () => ({ data: new Uint8Array(1), mime: 'image/png', thumb: 'data:' }));
   const bar = new Bubble({
+    company: () => undefined,
     ...outside,
     frame,
     work: work as unknown as BubbleWork,
@@ -137,13 +138,16 @@ test('what is said to the closed bubble goes out alone, and a to-do that is bein
   const { bar, takes, work } = bubble();
   await bar.act({ act: 'open' });
   await bar.act({ act: 'text', text: 'Half a thought' });
+  takes.set(1, take()).set(2, take());
+  work.hear.mockRejectedValueOnce(new Error('nobody hears'));
+  await bar.act({ act: 'hear', take: 2 });
   await bar.act({ act: 'close' });
   await bar.act({ act: 'hold' });
-  takes.set(1, take());
   const spoken = bar.act({ act: 'quick', take: 1 });
   await bar.act({ act: 'text', text: 'Half a thought, and more' });
   expect(await spoken).toMatchObject({ done: true, text: 'Half a thought, and more' });
   expect(work.addTask).toHaveBeenCalledWith(expect.objectContaining({ text: 'call the baker' }), []);
+  expect((await bar.act({ act: 'open' })).note).toContain('Recording kept');
 });
 
 test('words that come while somebody types stand behind what is typed', async () => {
@@ -184,6 +188,16 @@ test('a recording that cannot be heard is kept, tried again, and goes along as s
   expect(work.addTask).toHaveBeenCalledWith(expect.anything(), [sound]);
   await vi.advanceTimersByTimeAsync(120_000);
   expect(work.hear).toHaveBeenCalledTimes(2);
+});
+
+test('a silent hold sends nothing that was kept before', async () => {
+  const { bar, takes, work } = bubble();
+  takes.set(1, take()).set(2, take());
+  work.hear.mockRejectedValueOnce(new Error('nobody hears')).mockResolvedValue('');
+  await bar.act({ act: 'hear', take: 1 });
+  await bar.act({ act: 'hold' });
+  expect(await bar.act({ act: 'quick', take: 2 })).toMatchObject({ look: 'panel' });
+  expect(work.addTask).not.toHaveBeenCalled();
 });
 
 test('a recording without words is said to have none, also one that was kept', async () => {
@@ -284,6 +298,23 @@ test('it is pulled out of the window, dropped, parked and found again where it w
   expect(shownChanged.mock.calls).toEqual([[false], [true], [false]]);
   await bar.toggle();
   expect(bar.view()).toMatchObject({ look: 'panel' });
+});
+
+test('over another company’s window it shows only a call, which nothing there tells of', async () => {
+  const { bar, frame } = bubble();
+  const seen: boolean[] = [];
+  for (const change of [
+    () => bar.setOtherInFront(true),
+    () => bar.setCall({ conversationId: '1.1.9', title: 'Ben' }),
+    () => bar.setCall(null),
+    () => bar.toggle(),
+    () => bar.act({ act: 'close' }),
+    () => bar.setOtherInFront(false),
+  ]) {
+    await change();
+    seen.push(frame.shown);
+  }
+  expect(seen).toEqual([false, true, false, true, false, true]);
 });
 
 test('it steps aside while the person is in the app, unless they want it there or are using it', async () => {

@@ -50,6 +50,8 @@ export interface BubbleView {
   due?: true;
   /** Those that open and close it work. */
   hasKeys?: true;
+  /** Who gets what is sent, where the PC has several companies. */
+  company?: string;
   /** The one that the person chose in the app; else the system's. */
   shade?: 'light' | 'dark';
 }
@@ -95,6 +97,7 @@ export interface BubbleCall {
 interface BubbleOptions {
   frame: BubbleFrame;
   work: BubbleWork;
+  company(): string | undefined;
   /** Of the screen at this point. */
   shot(at: Point): Promise<Shot>;
   /** The person is in the app's window. */
@@ -157,6 +160,7 @@ export class Bubble {
   /** It would lie on the app's own text, which has all that it offers. Whoever brings it out there sees it once. */
   #aside: boolean;
   #toldOfShot: boolean;
+  #otherInFront = false;
   #pulling = false;
   /** Recordings that are being turned into words. */
   #heardNow = 0;
@@ -201,7 +205,7 @@ export class Bubble {
       log,
       timers: this.#timers,
     });
-    if (this.#held.list.length > 0) this.#note = heldNote;
+    this.#note = this.#keptNote;
     this.#place(this.#look);
     options.shownChanged(this.shown);
   }
@@ -221,6 +225,7 @@ export class Bubble {
   view(done = false): BubbleView {
     const inCall = this.#call?.title ?? (this.#calling && 'Calling…');
     const title = inCall ?? this.#due?.title;
+    const company = this.options.company();
     return {
       look: this.#look,
       shots: this.#draft.shots.map(({ thumb }) => thumb),
@@ -230,6 +235,7 @@ export class Bubble {
       ...(done && { done }),
       ...(title && { call: { title } }),
       ...(title && !inCall && { due: true }),
+      ...(company && { company }),
       ...(this.hasKeys && { hasKeys: true as const }),
       ...(this.#shade && { shade: this.#shade }),
     };
@@ -289,6 +295,13 @@ export class Bubble {
     if (!this.#pulling && this.#look !== 'panel') this.#place(this.#look);
   }
 
+  /** Over another company's window, they would take it for that one's. A call and a reminder stay in sight: nothing there tells of them. */
+  setOtherInFront(inFront: boolean): void {
+    if (inFront === this.#otherInFront) return;
+    this.#otherInFront = inFront;
+    if (!this.#pulling && this.#look !== 'panel') this.#place(this.#look);
+  }
+
   /** Another screen, or one of another size. */
   screensChanged(): void {
     if (!this.#pulling) this.#setBounds();
@@ -300,6 +313,10 @@ export class Bubble {
 
   setShade(shade: BubbleView['shade']): void {
     this.#shade = shade;
+    this.refresh();
+  }
+
+  refresh(): void {
     this.options.frame.redraw();
   }
 
@@ -391,10 +408,14 @@ export class Bubble {
     }
   }
 
+  get #keptNote(): string | undefined {
+    return this.#held.list.length > 0 ? heldNote : undefined;
+  }
+
   async #open(): Promise<void> {
     this.#unhide();
     if (this.#look === 'tab') this.#leaveEdge();
-    this.#note = undefined;
+    this.#note = this.#keptNote;
     const isFirst = !this.#draft.autoShot;
     this.#draft.autoShot = true;
     // Begun first, so that the panel appears only once.
@@ -426,7 +447,8 @@ export class Bubble {
     const closed = wanted === 'dot' || wanted === 'call' || (wanted === 'panel' && this.#hidden);
     this.#look = closed ? (hasWords ? 'call' : 'dot') : wanted;
     this.#setBounds();
-    const isAside = this.#aside && this.#look !== 'panel' && !this.options.isRecording();
+    const isInWay = this.#aside || (this.#otherInFront && !hasWords);
+    const isAside = isInWay && this.#look !== 'panel' && !this.options.isRecording();
     if (this.#hidden || isAside) frame.hide();
     else frame.show(this.#look, focus);
     this.#keep();
@@ -516,35 +538,38 @@ export class Bubble {
     return firstChars([text, ...this.#added.slice(added)].reduce(joined), longestText);
   }
 
-  async #hear(take: number, draft?: Draft): Promise<void> {
+  /** Gives the recording when it is kept, for nobody could hear it. */
+  async #hear(take: number, draft?: Draft): Promise<Recording | undefined> {
     const { recording, work, log } = this.options;
     const sound = recording(take);
-    if (!sound || sound.bytes < leastBytes) return;
+    if (!sound || sound.bytes < leastBytes) return undefined;
     const hearing = this.#hearing;
     this.#heardNow++;
     try {
       const words = await work.hear(sound);
-      if (hearing !== this.#hearing) return;
+      if (hearing !== this.#hearing) return undefined;
       if (words) this.#addWords(words, draft);
       this.#note = words ? undefined : silentNote;
+      return undefined;
     } catch (error) {
-      if (hearing !== this.#hearing) return;
+      if (hearing !== this.#hearing) return undefined;
       log(`bubble hear failed: ${said(error)}`);
       this.#held.add(sound);
       this.#note = heldNote;
+      return sound;
     } finally {
       this.#heardNow--;
     }
   }
 
-  /** True when the task is there. */
-  async #send(text: string, call: boolean, draft = this.#draft): Promise<boolean> {
+  /** True when the task is there. `kept`: its recordings, when it is not the one in the panel. */
+  async #send(text: string, call: boolean, draft = this.#draft, kept?: Recording[]): Promise<boolean> {
     if (this.#busy) return false;
     this.#busy = true;
     try {
       draft.text = text;
       await draft.shooting;
-      const recordings = [...this.#held.list];
+      const recordings = kept ?? [...this.#held.list];
       if (!draft.text.trim() && draft.shots.length === 0 && recordings.length === 0) {
         this.#note = 'Type or say what should be done.';
         return false;
@@ -554,7 +579,7 @@ export class Bubble {
       this.#held.sent(recordings);
       if (draft === this.#draft) this.#draft = newDraft();
       this.#keep();
-      this.#note = undefined;
+      this.#note = this.#keptNote;
       if (call && id) await this.#callAbout(id);
       this.#place('dot');
       return true;
@@ -622,9 +647,9 @@ export class Bubble {
   async #quick(take: number): Promise<boolean> {
     const spoken = { ...newDraft(), shots: this.#holdShot ? [this.#holdShot] : [] };
     this.#holdShot = undefined;
-    await this.#hear(take, spoken);
-    const isHeard = spoken.text.trim() !== '' || this.#held.list.length > 0;
-    if (isHeard && (await this.#send(spoken.text, false, spoken))) {
+    const kept = await this.#hear(take, spoken);
+    const isHeard = spoken.text.trim() !== '' || kept !== undefined;
+    if (isHeard && (await this.#send(spoken.text, false, spoken, kept ? [kept] : []))) {
       // The closed bubble shows no notes.
       if (this.#tellOfShot(spoken, sentShotNote)) this.#place('panel');
       return true;

@@ -33,6 +33,8 @@ svg { width: 18px; fill: none; stroke: currentColor; stroke-width: 2; stroke-lin
 [data-look="call"] #pill { display: flex }
 [data-look="panel"] #panel { display: grid }
 #dot { border-radius: 50%; touch-action: none; svg { width: 22px; grid-area: 1 / 1; &:not(:first-child) { display: none } }
+  &[data-company] { svg { width: 18px; margin-bottom: 8px }
+    &::after { grid-area: 1 / 1; align-self: end; max-width: 30px; margin-bottom: 4px; overflow: hidden; font-size: 8px; font-weight: 600; line-height: 10px; white-space: nowrap; content: attr(data-company) } }
   &.recording svg, &.done:not(.recording) svg { display: none } &.recording svg:nth-child(2), &.done:not(.recording) svg:nth-child(3) { display: block }
   &.done { border-color: transparent; background: var(--green); color: #fff }
   &.recording { border: 2px solid var(--red); background: var(--red) content-box; padding: 2px; color: #fff } &.sending { opacity: 0.6 } }
@@ -45,6 +47,7 @@ svg { width: 18px; fill: none; stroke: currentColor; stroke-width: 2; stroke-lin
 @keyframes live { 50% { opacity: 0.4 } }
 #panel { grid-template: 28px minmax(20px, 1fr) auto 30px / minmax(0, 1fr); gap: 2px; padding: 5px; border-radius: ${panelRadius}px;
   > div { display: flex; gap: 2px; align-items: center } button { flex: none; width: 30px; height: 28px; border-radius: 7px; &:hover { background: var(--hover) } &.on { color: var(--red) } }
+  #company { overflow: hidden; padding-left: 4px; color: var(--muted); font-size: 12px; white-space: nowrap; text-overflow: ellipsis }
   #grip { touch-action: none } #fold { margin-left: auto } #fold svg { width: 16px } #close svg { width: 14px }
   #note { overflow: hidden; max-height: 30px; padding: 0 7px; color: var(--muted); font-size: 12px; line-height: 15px }
   textarea { resize: none; padding: 0 7px; border: 0; background: none; color: inherit; font: 14px/20px inherit; font-family: inherit; user-select: text; outline: 0; &::placeholder { color: var(--muted) } }
@@ -65,7 +68,7 @@ export function bubbleDocument(script: string): string {
 <button id="tab" data-part title="To-do" aria-label="Show the to-do button"></button>
 <div id="pill" data-part><button id="call-area" aria-label="Open the call in the app"><span id="title"></span></button>${button('app', 'app', 'Open in the app')}${button('end', 'end', 'End the call')}</div>
 <div id="panel" data-part>
-<div>${button('grip', 'todo', 'Drag to move · tap to close', 'Close')}${button('shot', 'shot', 'One more screenshot')}${button('mic', 'mic', 'Dictate')}${button('fold', 'fold', 'Fold to the edge')}${button('close', 'close', 'Close')}</div>
+<div>${button('grip', 'todo', 'Drag to move · tap to close', 'Close')}${button('shot', 'shot', 'One more screenshot')}${button('mic', 'mic', 'Dictate')}<span id="company"></span>${button('fold', 'fold', 'Fold to the edge')}${button('close', 'close', 'Close')}</div>
 <textarea id="text" dir="auto" placeholder="What should be done?" aria-label="What should be done?"></textarea>
 <small id="note" role="status"></small>
 <div><div id="shots"></div>${button('call', 'call', 'Call about it')}${button('send', 'send', 'Send as a task (Enter)', 'Send as a task')}</div>

@@ -3,7 +3,7 @@
 import { keepComposedKeys } from '../../../common/in-page/composed-keys.ts';
 import type { BubbleView } from '../model/bubble.ts';
 import type { BubbleAction } from '../model/bubble-action.ts';
-import { Dictation } from './dictation.ts';
+import { Dictation, noMicrophone } from './dictation.ts';
 import { PageTake } from './page-take.ts';
 
 const pullPixels = 5;
@@ -17,7 +17,7 @@ const note = element('note');
 const mic = element('mic');
 const close = element('close');
 const dot = element('dot');
-const dotHelp = dot.title;
+const [dotHelp, dotLabel] = [dot.title, dot.ariaLabel ?? ''];
 
 let view: BubbleView = { look: 'dot', shots: [], text: '', added: 0 };
 /** What was typed and is still on its way. */
@@ -35,13 +35,15 @@ async function post(action: BubbleAction): Promise<void> {
   if (next) render(next);
 }
 
+function say(note: string): void {
+  view = { ...view, note };
+  showWork();
+}
+
 const dictation = new Dictation({
   hear: (take) => post({ act: 'hear', take }),
   unhear: () => void post({ act: 'unhear' }),
-  say(note) {
-    view = { ...view, note };
-    showWork();
-  },
+  say,
   changed: showWork,
 });
 
@@ -51,7 +53,13 @@ function render(next: BubbleView): void {
   view = next;
   document.body.dataset.look = view.look;
   document.documentElement.style.colorScheme = view.shade ?? '';
-  dot.title = view.hasKeys ? `${dotHelp} (Ctrl+Alt+N)` : dotHelp;
+  const { company = '' } = view;
+  const forCompany = (text: string) => (company ? text.replace('To-do', `To-do for ${company}`) : text);
+  element('company').textContent = company && `For ${company}`;
+  if (company) dot.dataset.company = company;
+  else delete dot.dataset.company;
+  dot.title = forCompany(view.hasKeys ? `${dotHelp} (Ctrl+Alt+N)` : dotHelp);
+  dot.ariaLabel = forCompany(dotLabel);
   const title = view.call?.title ?? '';
   element('tab').classList.toggle('live', title !== '');
   element('title').textContent = title;
@@ -123,7 +131,10 @@ async function endHold(): Promise<void> {
   const [take] = (await held) ?? [];
   held = undefined;
   dot.classList.remove('recording');
-  if (!take) return post({ act: 'open' });
+  if (!take) {
+    await post({ act: 'open' });
+    return say(noMicrophone);
+  }
   dot.classList.add('sending');
   await take.finish();
   await post({ act: 'quick', take: take.number });

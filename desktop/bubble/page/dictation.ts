@@ -2,6 +2,8 @@ import { deferred } from '../../../common/deferred.ts';
 import { SerialQueue } from '../../../common/serial-queue.ts';
 import { PageTake } from './page-take.ts';
 
+export const noMicrophone = 'No microphone.';
+
 interface Panel {
   /** Has the take heard, and its words put behind what is typed. */
   hear(take: number): Promise<void>;
@@ -47,7 +49,7 @@ export class Dictation {
     if (!isWanted) return take?.drop();
     this.#take = take;
     if (take) this.panel.changed();
-    else this.panel.say('No microphone.');
+    else this.panel.say(noMicrophone);
   }
 
   /** Resolves when all words are in the field, or with false when they were cancelled. */

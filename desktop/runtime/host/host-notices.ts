@@ -4,7 +4,7 @@ import { isId } from '../../../common/ids.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import type { NoticePlace } from '../../../common/notices.ts';
 import { isStamp } from '../../../common/stamps.ts';
-import { firstChars } from '../../../common/text/cut-text.ts';
+import { cutText, firstChars } from '../../../common/text/cut-text.ts';
 import { type Clock, systemClock } from '../../../common/time/clock.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import { type Timers, unrefTimers } from '../../../common/time/timers.ts';
@@ -20,6 +20,8 @@ export interface NoticeWindow {
 interface NoticeParts {
   services: Pick<DesktopServices, 'notices' | 'beep'>;
   window: NoticeWindow;
+  /** Each company of a PC tells of its own, and an agent of the same name may be in all of them. */
+  company?(): string | undefined;
   clock?: Clock;
   timers?: Timers;
 }
@@ -27,6 +29,8 @@ interface NoticeParts {
 const soundPauseMs = 3_000;
 const clickWithinMs = 9 * minuteMs;
 const maxShown = 20;
+/** Of its name, so that the notice's own title is seen. */
+const maxCompany = 30;
 
 /** The system's notices for the person, who hears only a sound while looking at the app. */
 export class HostNotices {
@@ -41,7 +45,7 @@ export class HostNotices {
     tag: string | undefined,
     about: JsonObject,
   ): Promise<{ clicked: boolean }> {
-    const { services, window, timers = unrefTimers } = this.parts;
+    const { services, window, company, timers = unrefTimers } = this.parts;
     const isHere = window.isPersonHere();
     // The page has a chime of its own for what is due.
     if (isHere && about.due === true) return { clicked: false };
@@ -59,7 +63,8 @@ export class HostNotices {
         resolve(byClick);
       };
       try {
-        const shown = notices.show({ ...notice, silent: !sounds }, done);
+        const title = [cutText(company?.() ?? '', maxCompany), notice.title].filter(Boolean).join(' · ');
+        const shown = notices.show({ ...notice, title, silent: !sounds }, done);
         this.#remember({ tag, close: () => shown.close() });
       } catch {
         done(false);

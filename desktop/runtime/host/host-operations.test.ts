@@ -7,7 +7,7 @@ function setUp(parts: Partial<OperationParts> = {}) {
   const clock = new ManualClock();
   const happened: unknown[] = [];
   const note = (what: string) => (said?: unknown) => void happened.push([what, said]);
-  const notices: { silent: boolean; click(): void }[] = [];
+  const notices: { title: string; silent: boolean; click(): void }[] = [];
   const window = { seen: false };
   const operations = new HostOperations({
     services: {
@@ -20,7 +20,7 @@ function setUp(parts: Partial<OperationParts> = {}) {
       },
       notices: {
         show({ silent, title }, done) {
-          notices.push({ silent, click: () => done(true) });
+          notices.push({ title, silent, click: () => done(true) });
           return { close: () => note('closed')(title) };
         },
       },
@@ -91,6 +91,15 @@ test('a notice sounds at most every three seconds, and its click opens what it i
   const before = happened.length;
   await ask('notify', { title: 'The page chimes', due: true });
   expect([notices.length, happened.length]).toEqual([4, before]);
+});
+
+test('a notice names its company where the PC has several', async () => {
+  let company: string | undefined = 'Bakery';
+  const { ask, notices } = setUp({ company: () => company });
+  void ask('notify', { title: 'Manager' });
+  company = undefined;
+  void ask('notify', { title: 'Manager' });
+  expect(notices.map(({ title }) => title)).toEqual(['Bakery · Manager', 'Manager']);
 });
 
 test('the PC may sleep again once every wish is taken back, or its runtime is gone', async () => {

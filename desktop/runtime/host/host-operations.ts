@@ -29,6 +29,8 @@ export interface OperationParts {
     'keyring' | 'opener' | 'power' | 'idleSeconds' | 'memory' | 'notices' | 'badge' | 'beep'
   >;
   window: NoticeWindow;
+  /** Nothing where this PC has no other one. */
+  company?(): string | undefined;
   /** Beside the system's badge, for the tray and the window's title. */
   onBadge(badge: Badge): void;
   /** A reminder's time has come. */
@@ -152,8 +154,8 @@ function storageOperations({ services }: OperationParts) {
 }
 
 function personOperations(parts: OperationParts) {
-  const { services, window, onBadge, onDue, clock, timers } = parts;
-  const notices = new HostNotices({ services, window, clock, timers });
+  const { services, window, company, onBadge, onDue, clock, timers } = parts;
+  const notices = new HostNotices({ services, window, company, clock, timers });
   return {
     notify: async (args) => {
       const { title, body = '', tag, silent, due, taskId } = args;

@@ -76,7 +76,7 @@ test('companies of one name can be told apart, and refreshes that come together 
   await Promise.all([menus.refresh(), menus.refresh(), menus.refresh()]);
   await vi.waitFor(() => expect(list).toHaveBeenCalledTimes(2));
   expect(labels()).toEqual([
-    ['Ada & Co (first company)', true],
-    ['Ada & Co (copy)', false],
+    ['Ada & Co · first company', true],
+    ['Ada & Co · copy', false],
   ]);
 });

@@ -1,4 +1,5 @@
 import { errorText } from '../../../common/errors.ts';
+import { companiesApart } from '../../../common/org/companies-apart.ts';
 import type { CompanyView } from '../../../common/records/company.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import type { DesktopServices, JumpTask, MenuEntry } from '../../platform/services.ts';
@@ -102,11 +103,7 @@ export class CompanyMenus {
   }
 }
 
-/** Two companies may have one name, as a copy of a folder does. */
 function titled(companies: CompanyView[]): Entry[] {
-  const count = (label: string) => companies.filter((company) => company.label === label).length;
-  return companies.map(({ id, label, current }) => {
-    const title = count(label) > 1 ? `${label} (${id ?? 'first company'})` : label;
-    return { id, title, current };
-  });
+  const titles = companiesApart(companies);
+  return companies.map(({ id, label, current }, at) => ({ id, title: titles[at] ?? label, current }));
 }

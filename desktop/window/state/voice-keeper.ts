@@ -1,5 +1,3 @@
-export type CloseAnswer = 'close' | 'hide' | 'minimize';
-
 /** Keeps the page of a voice call running when the person closes its window. */
 export class VoiceKeeper {
   #live = false;
@@ -7,12 +5,14 @@ export class VoiceKeeper {
   #closesAfter = false;
   #closing = false;
 
-  constructor(private readonly keptBy: 'hide' | 'minimize') {}
+  /** A call goes on in the window, and keeps it when it is closed. */
+  get keeps(): boolean {
+    return this.#live && !this.#closing;
+  }
 
-  closeAsked(): CloseAnswer {
-    if (this.#closing || !this.#live) return 'close';
-    this.#closesAfter = true;
-    return this.keptBy;
+  closeAsked(): 'close' | 'keep' {
+    this.#closesAfter = this.keeps;
+    return this.keeps ? 'keep' : 'close';
   }
 
   /** True when the window is to close now. */

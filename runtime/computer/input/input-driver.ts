@@ -5,6 +5,7 @@ import type {
   HandsOp,
   HandsResults,
   InputReached,
+  Presence,
 } from '../../../common/desktop/hands.ts';
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import { asObject } from '../../../common/json.ts';
@@ -14,6 +15,7 @@ import type { ComputerActivity } from '../computer-activity.ts';
 import type { ComputerActor } from '../computer-actor.ts';
 import type { HelperClient } from '../helper/helper-client.ts';
 import type { InputLease } from '../sharing/input-lease.ts';
+import type { LastLooks } from '../sharing/last-looks.ts';
 import { checkPersonRests, personBusyError, whyNotFree } from '../sharing/not-free.ts';
 import type { ScreenPointers } from '../sharing/screen-pointers.ts';
 import type { WindowMemory } from '../sharing/window-memory.ts';
@@ -46,6 +48,7 @@ interface DriverParts {
   windows: WindowMemory;
   pointers: ScreenPointers;
   shots: LastShots;
+  looks: LastLooks;
   checkControl(what: string): void;
   /** The person's `pointer.pace`. */
   pace(): number | undefined;
@@ -144,18 +147,26 @@ export class InputDriver {
   }
 
   /** Before anything that takes the mouse, the keyboard or the focus. */
-  async checkFree({ caller, signal }: Asking): Promise<void> {
+  async checkFree({ caller, signal }: Asking): Promise<Presence> {
     const { checkControl, activity, lease, helper } = this.parts;
     checkControl('Mouse and keyboard control');
     signal?.throwIfAborted();
     activity.guard();
     lease.check(caller);
     try {
-      checkPersonRests(await helper.call('presence', {}, { signal }));
+      const presence = await helper.call('presence', {}, { signal });
+      checkPersonRests(presence);
+      return presence;
     } catch (error) {
       if (whyNotFree(error)) this.#showPerson();
       throw error;
     }
+  }
+
+  /** Before keys and presses that go wherever the caller last saw something. */
+  async checkSeen(asking: Asking & { caller: ComputerActor }): Promise<void> {
+    const { pressedMs = Infinity } = await this.checkFree(asking);
+    this.parts.looks.check(asking.caller, pressedMs);
   }
 
   /** While the caller has the mouse and the keyboard. `inputMs`: how long it is planned to take. */

@@ -49,6 +49,9 @@ const windowActions: Partial<Record<ElementAction | 'focus_window', string>> = {
   window_restore: 'Restore',
 };
 
+/** The others leave the keyboard where it is. */
+const takesKeyboard = new Set<string>(['focus_window', 'focus', 'click', 'double_click', 'right_click']);
+
 export const actTool = screenTool({
   name: 'computer.act',
   description:
@@ -90,6 +93,7 @@ export const actTool = screenTool({
     return withSecretNames(context, what, [value], typedHow);
   },
   given: ({ value }) => (value ? givenText({ value }) : ''),
+  findsPlace: ({ action }) => takesKeyboard.has(action),
   async run({ action, ...step }, context) {
     if (action === 'focus_window') return focusWindow(context, step.window);
     context.status(

@@ -524,6 +524,42 @@ test('while the person is at the PC, a click is what the element does by itself,
   expect((await call('computer.type', { text: 'x' })).text).toContain('The person is using the computer');
 });
 
+test.each([
+  ['computer.type', { text: 'Dear Anna' }],
+  ['computer.key', { keys: 'Return' }],
+  ['computer.click', { x: 5, y: 5 }],
+  ['computer.drag', { x1: 1, y1: 1, x2: 9, y2: 9 }],
+  ['computer.batch', { steps: [{ tool: 'type', args: { text: 'Dear Anna' } }] }],
+])('%s goes nowhere after the person has been elsewhere, until the agent has looked', async (tool, args) => {
+  const { call, helper, did } = await screen('gedit', elements({ ...letter, focused: true }));
+  let pressedAt = -1;
+  helper.answers.presence = () => ({ idleMs: 5000, pressedMs: performance.now() - pressedAt });
+  await call('computer.screenshot');
+  expect((await call(tool, args)).isError).toBe(false);
+  expect((await call(tool, args)).isError).toBe(false);
+  const done = did().length;
+  pressedAt = performance.now();
+  // What only waits, or works in the background, says nothing of where the keyboard is.
+  await call('computer.wait', { ms: 100 });
+  await call('computer.act', { name: 'Text', action: 'invoke' });
+  expect((await call(tool, args)).text).toContain('The person has clicked or typed');
+  expect(did()).toHaveLength(done + 1);
+  await call('computer.screenshot');
+  expect((await call(tool, args)).isError).toBe(false);
+});
+
+test('nor does a later step of a batch, unless one before it has taken the keyboard', async () => {
+  const { call, helper } = await screen('gedit', elements(letter));
+  const began = performance.now();
+  // In the midst of each wait.
+  helper.answers.presence = () => ({ idleMs: 5000, pressedMs: performance.now() - began - 50 });
+  const wait = { tool: 'wait', args: { ms: 100 } };
+  const key = { tool: 'key', args: { keys: 'Tab' } };
+  expect((await call('computer.batch', { steps: [wait, key] })).text).toContain('Ran 1 of 2 steps. Stopped');
+  const focus = { tool: 'act', args: { name: 'Text', action: 'focus' } };
+  expect((await call('computer.batch', { steps: [wait, focus, key] })).text).toContain('Ran 3 of 3');
+});
+
 test('what a program does not tell is no proof that an element is gone, nor the end of a wait', async () => {
   const { call, helper } = await screen('gedit', elements({ name: 'OK' }));
   const find = helper.answers.find as (args: object) => never;

@@ -29,6 +29,8 @@ export const typeTool = screenTool({
   shows: 'inside',
   waitFor: 'screen',
   windows: ({ ref }, context) => [ref ? seenElement(context, ref)?.hwnd : undefined],
+  isBlind: ({ ref }) => !ref,
+  findsPlace: () => true,
   summary({ text, ref }, context) {
     const into = ref ? ` into ${elementLabel(context, ref)}` : '';
     return withSecretNames(context, `Type ${text.length} characters${into}`, [text], typedHow);
@@ -67,6 +69,7 @@ export const keyTool = screenTool({
   waitFor: 'screen',
   summary: ({ keys, repeat = 1 }) => `Press ${keys}${times(repeat)}`,
   isSeries: ({ keys }) => !isForDesktop(keys),
+  isBlind: () => true,
   async run({ keys, repeat = 1 }, context) {
     const { services, signal } = context;
     const front = askedOf(context)?.front ?? (await windowInFront(context));

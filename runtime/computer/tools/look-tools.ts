@@ -34,6 +34,7 @@ export const screenshotTool = screenTool({
   shows: 'inside',
   windows: ({ window }) => (window === undefined ? [] : [window]),
   showsAll: ({ window }) => window === undefined,
+  findsPlace: ({ window }) => window === undefined,
   summary: ({ window }) => (window === undefined ? 'Screenshot of the screen' : 'Screenshot of a window'),
   reversible: true,
   async run(options, context): Promise<ToolCallResult> {
@@ -68,6 +69,7 @@ export const windowsTool = screenTool({
   shows: 'inside',
   windows: () => [],
   lists: true,
+  findsPlace: () => true,
   summary: () => 'List open windows',
   reversible: true,
   async run(_args, context) {

@@ -36,6 +36,7 @@ export const clickTool = screenTool({
   },
   given: () => '',
   reversible: ({ button }) => button === 'none',
+  isBlind: ({ button }) => button !== 'none',
   async run({ button = 'left', count = 1, ...at }, context) {
     const { services, signal, status } = context;
     const { input } = services.computer;
@@ -135,6 +136,7 @@ export const dragTool = screenTool({
     const where = to ? `onto ${elementLabel(context, to.ref)}` : `by ${by?.dx ?? 0},${by?.dy ?? 0} px`;
     return `Drag ${elementLabel(context, from.ref)} ${where}`;
   },
+  isBlind: ({ from }) => !from,
   async run({ from, to, by, durationMs, button, coords, motion, ...points }, context) {
     const { services, signal, status } = context;
     const { input } = services.computer;

@@ -31,6 +31,10 @@ interface ScreenToolParts<Args> extends Omit<ToolDefinition<Args>, 'inputSchema'
   given?(args: Args, context: ToolContext): string;
   /** Whether a yes for the program is one for this step, too; by default it is. */
   isSeries?(args: Args): boolean;
+  /** Its keys or its press go to whatever is there, so the agent has to know what that is. */
+  isBlind?(args: Args): boolean;
+  /** After it, the agent knows where keys and presses go. */
+  findsPlace?(args: Args): boolean;
   reversible?: boolean | ((args: Args) => boolean);
   lists?: true;
 }
@@ -39,6 +43,8 @@ interface ScreenToolParts<Args> extends Omit<ToolDefinition<Args>, 'inputSchema'
 export interface ScreenTool extends ToolDefinition {
   windows(args: JsonObject, context: ToolContext): (number | undefined)[];
   isSeries(args: JsonObject): boolean;
+  isBlind(args: JsonObject): boolean;
+  findsPlace(args: JsonObject): boolean;
   showsAll(args: JsonObject): boolean;
 }
 
@@ -48,6 +54,8 @@ export function screenTool<F extends Fields>({
   summary,
   given,
   isSeries = () => true,
+  isBlind = () => false,
+  findsPlace = isBlind,
   showsAll = () => false,
   reversible = false,
   lists,
@@ -87,6 +95,8 @@ export function screenTool<F extends Fields>({
     ...defined,
     windows: windows as ScreenTool['windows'],
     isSeries: isSeries as ScreenTool['isSeries'],
+    isBlind: isBlind as ScreenTool['isBlind'],
+    findsPlace: findsPlace as ScreenTool['findsPlace'],
     showsAll: showsAll as ScreenTool['showsAll'],
   };
 }
@@ -122,6 +132,7 @@ export function atScreen(tool: ScreenTool): ToolDefinition {
     async lookUp(args, context) {
       const isOpen = verdictFor(context, { capability: 'computer', app: anyProgram }) === 'open';
       if (context.deviceId) return isOpen ? {} : lookThere(tool.name, args, context);
+      if (tool.isBlind(args)) await checkSeen(context);
       const { apps: named } = context;
       if (isOpen && !named) return {};
       const apps = await appsNow(args, context).catch(() => []);
@@ -159,7 +170,9 @@ export function atScreen(tool: ScreenTool): ToolDefinition {
               isDeepStrictEqual(before.windows, windowsNow(args, working)));
           if (!isSame) throw otherWindowError();
         }
-        return toToolResult(await tool.run(args, working));
+        const done = toToolResult(await tool.run(args, working));
+        if (!done.isError && tool.findsPlace(args)) computer.looks.note(computerActor(context));
+        return done;
       });
       return withLine(
         result,
@@ -167,6 +180,11 @@ export function atScreen(tool: ScreenTool): ToolDefinition {
       );
     },
   };
+}
+
+/** Fails when the person has been at this PC since the agent last looked. */
+export function checkSeen(context: ToolContext): Promise<void> {
+  return context.services.computer.input.checkSeen({ caller: computerActor(context), signal: context.signal });
 }
 
 /** A question about a stored value names the window that gets it, and the value goes into no other. */

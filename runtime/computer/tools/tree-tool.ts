@@ -25,6 +25,8 @@ export const uiTreeTool = screenTool({
   does: 'reads',
   shows: 'inside',
   windows: ({ window }) => [window],
+  // Another window tells nothing of the one that has the keyboard.
+  findsPlace: ({ window }) => window === undefined,
   summary: (args) => (isSearch(args) ? 'Find something in a window' : 'Read what a window shows'),
   reversible: true,
   async run({ window, depth, maxNodes, ...wanted }, context) {

@@ -3,7 +3,7 @@ import { throwNotFound } from '../../../common/errors.ts';
 import { sentOf } from '../../../common/fields/fields.ts';
 import { readParams, rejectUnknownParams } from '../../../common/fields/params.ts';
 import { colleaguesPatch, newTaskFields } from '../../../common/methods/task-fields.ts';
-import { photosOfAnswer } from '../../tasks/asks/answer-ask.ts';
+import { photosOfAnswer, untilHeard } from '../../tasks/asks/answer-ask.ts';
 import {
   colleagueTask,
   finishAsColleague,
@@ -59,7 +59,9 @@ export const finishColleagueTask = forColleague<'tasks.finish'>(finishKeys, asyn
   const { id: taskId } = task;
   checkMoved(task, ending.status, params.movedAt);
   const photos = await photosOfAnswer(services, { taskId, answer: ending.answer });
-  return finishAsColleague(services, colleague, taskId, { ...ending, sent: { ...ending.sent, photos } });
+  return untilHeard(services, (onWay) =>
+    finishAsColleague(services, colleague, taskId, { ...ending, sent: { ...ending.sent, photos, onWay } }),
+  );
 });
 
 export const declineColleagueTodo = forColleague<'todos.decline'>(
@@ -70,6 +72,7 @@ export const declineColleagueTodo = forColleague<'todos.decline'>(
     checkMoved(task, 'dropped', params.movedAt);
     const { reason, clientId } = params;
     const answer = declineFromReason(reason);
-    return services.tasks.answer({ taskId: task.id, answer, by: colleague.id, clientId, decline: true }) ?? task;
+    const input = { taskId: task.id, answer, by: colleague.id, clientId, decline: true };
+    return untilHeard(services, (onWay) => services.tasks.answer({ ...input, onWay }) ?? task);
   },
 );

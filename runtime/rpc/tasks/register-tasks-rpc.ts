@@ -5,6 +5,7 @@ import { humanId } from '../../../common/ids.ts';
 import { taskMethods } from '../../../common/methods/tasks.ts';
 import { todoMethods } from '../../../common/methods/todos.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
+import { untilHeard } from '../../tasks/asks/answer-ask.ts';
 import type { BlockRef } from '../../tasks/asks/block-todo.ts';
 import { removeOwnTodo } from '../../tasks/asks/remove-own-todo.ts';
 import { noteTypedOn } from '../../tasks/asks/typed-answer.ts';
@@ -86,7 +87,7 @@ const declineTodo: Handler<'todos.decline'> = (params, context) => {
   const { reason, clientId, movedAt } = params;
   checkMoved(task, 'dropped', movedAt);
   const input = { taskId, answer: declineFromReason(reason), by: personOfCall(context), clientId, decline: true };
-  return tasks.answer(input) ?? tasks.requireView(taskId);
+  return untilHeard(context.services, (onWay) => tasks.answer({ ...input, onWay }) ?? tasks.requireView(taskId));
 };
 
 const removeTodo: Handler<'todos.remove'> = ({ id }, context) => {

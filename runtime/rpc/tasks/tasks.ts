@@ -10,7 +10,7 @@ import { closedStatuses, openStatuses } from '../../../common/tasks/task-state.t
 import { nextMorning } from '../../../common/time/next-morning.ts';
 import { withAnswerSecrets } from '../../security/answer-secrets.ts';
 import { personZone } from '../../storage/person-zone.ts';
-import { photosOfAnswer } from '../../tasks/asks/answer-ask.ts';
+import { photosOfAnswer, untilHeard } from '../../tasks/asks/answer-ask.ts';
 import type { TaskFilter } from '../../tasks/store/task-filter.ts';
 import type { NewTask } from '../../tasks/work/changes/create-task.ts';
 import { checkMoved } from '../../tasks/work/mutate-task.ts';
@@ -114,9 +114,8 @@ export const finishTask: Handler<'tasks.finish'> = async (params, context) => {
   // Whichever way it ends, the answer is stored: a password in it goes to the vault first.
   return withAnswerSecrets(services, { taskId }, given, { secure, scope }, (answer) => {
     if (!widget || status !== 'done') return tasks.finish(taskId, { status, summary, answer }, by);
-    return (
-      tasks.answer({ taskId, answer: answerWithNote(answer, note), by, photos, ...sent }) ?? tasks.requireView(taskId)
-    );
+    const input = { taskId, answer: answerWithNote(answer, note), by, photos, ...sent };
+    return untilHeard(services, (onWay) => tasks.answer({ ...input, onWay }) ?? tasks.requireView(taskId));
   });
 };
 

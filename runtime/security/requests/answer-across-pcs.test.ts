@@ -1,31 +1,31 @@
 import { expect, test } from 'vitest';
-import { OstrelError } from '../../../common/errors.ts';
+import { type ErrorCode, OstrelError } from '../../../common/errors.ts';
 import { testDevice } from '../../../tests/support/numbered-pc.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
 import { answerFromPeer, answerOnOwnPcs } from './answer-across-pcs.ts';
 
 test.each([
-  [{}, 'none', false],
-  [{ a: 'offline' }, 'offline', false],
-  [{ a: 'not_found', b: 'takes it' }, 'sent', false],
-  [{ a: 'not_found', b: 'not_found' }, 'sent', true],
-  [{ a: 'not_found', b: 'timeout' }, 'sent', false],
-  [{ a: 'not_found', b: 'offline' }, 'sent', false],
-])('an answer for own PCs that are %j: %s, given up: %s', async (states: Record<string, string>, outcome, gone) => {
+  [{}, 'gone'],
+  [{ a: 'offline' }, 'unavailable'],
+  [{ a: 'not_found', b: 'takes it' }, 'taken'],
+  [{ a: 'not_found', b: 'not_found' }, 'gone'],
+  [{ a: 'not_found', b: 'timeout' }, 'unavailable'],
+  [{ a: 'not_found', b: 'offline' }, 'unavailable'],
+  [{ a: 'not_found', b: 'bad_request' }, 'bad_request'],
+])('an answer for own PCs that are %j: %s', async (states: Record<string, string>, outcome) => {
   const { services } = await testCompany({
     devices: {
       isOnline: (pc) => states[pc] !== 'offline',
       async call(pc) {
         const state = states[pc];
-        if (state === 'not_found' || state === 'timeout') throw new OstrelError(state, state);
+        if (state && state !== 'takes it') throw new OstrelError(state as ErrorCode, state);
       },
     },
   });
   for (const pc of Object.keys(states)) services.pcs.store.upsert(testDevice(pc));
-  let givenUp = false;
-  expect(answerOnOwnPcs(services, 'apr_1', { choice: 'once' }, () => (givenUp = true))).toBe(outcome);
-  await new Promise(setImmediate);
-  expect(givenUp).toBe(gone);
+  const answered = answerOnOwnPcs(services, 'apr_1', { choice: 'once' });
+  const told = answered.then((isTaken) => (isTaken ? 'taken' : 'gone'));
+  expect(await told.catch(({ code }) => code)).toBe(outcome);
 });
 
 test('a colleague’s PC cannot answer', async () => {
@@ -44,4 +44,16 @@ test('a colleague’s PC cannot answer', async () => {
   expect(() => answerFromPeer(services, params, 'anns')).toThrow("only from the person's own PCs");
   answerFromPeer(services, params, 'laptop');
   expect((await step).ok).toBe(true);
+});
+
+test('on the person’s other PCs a question says where the step would run', async () => {
+  const { services, ben } = await testCompany();
+  const ask = (fingerprint: string) => {
+    const step = { agentId: ben, runId: undefined, summary: 'Export', fingerprint } as const;
+    void services.security.gate({ ...step, capability: 'accounts', eachTime: true });
+    return services.tasks.todos().at(-1)?.notes;
+  };
+  expect(ask('alone')).toMatch(/each time\.$/);
+  services.pcs.store.upsert(testDevice('laptop'));
+  expect(ask('beside the laptop')).toMatch(/each time\. It would run on .+\.$/);
 });

@@ -1,14 +1,15 @@
 import { errorData } from '../../../common/error-data.ts';
-import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
+import { type ErrorCode, OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import { asObject, asText } from '../../../common/json.ts';
 import type { Ok } from '../../../common/methods/method.ts';
 import { type RequestChoice, requestChoices } from '../../../common/records/security-request.ts';
-import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { callingPersonId } from '../../visibility/caller.ts';
 
 const timeoutMs = 15_000;
 const maxIdLength = 100;
+/** How a call fails that the other PC did not answer. */
+const unheard: ErrorCode[] = ['unavailable', 'timeout', 'unknown_effect'];
 
 export interface Said {
   choice: RequestChoice;
@@ -16,26 +17,29 @@ export interface Said {
   said?: string;
 }
 
-/** Sends an answer to the person's other PCs, of which one asked. `onGone` runs later when none of them waits for it. */
-export function answerOnOwnPcs(
+/** Gives an answer to the person's other PCs, of which one asked. False when none of them waits for it any more. */
+export async function answerOnOwnPcs(
   { devices, pcs, log }: Pick<Services, 'log' | 'pcs' | 'devices'>,
   id: string,
   { choice: answer, said }: Said,
-  onGone: () => void,
-): 'none' | 'offline' | 'sent' {
+): Promise<boolean> {
   const own = pcs.own().map((pc) => pc.id);
-  if (own.length === 0) return 'none';
   const online = own.filter((pc) => devices.isOnline(pc));
-  if (online.length === 0) return 'offline';
   const by = callingPersonId();
   const calls = online.map((pc) => devices.call(pc, 'security.answer', { id, answer, by, said }, { timeoutMs }));
-  Promise.any(calls).catch(({ errors }: AggregateError) => {
+  try {
+    await Promise.any(calls);
+    return true;
+  } catch (error) {
+    const others = (error as AggregateError).errors.filter((one) => errorData(one).code !== 'not_found');
     // A PC that is offline may be the one that asked.
-    const gone = online.length === own.length && errors.every((error) => errorData(error).code === 'not_found');
-    if (gone) guarded(log, 'security request to-do not closed', onGone, { id });
-    else log.warn('security answer not delivered', { id });
-  });
-  return 'sent';
+    if (others.length === 0 && online.length === own.length) return false;
+    log.warn('security answer not delivered', { id });
+    const refusal = others.find((one) => !unheard.includes(errorData(one).code));
+    if (refusal) throw refusal;
+    const text = 'The PC that asked is not reachable right now; this request waits until it is back.';
+    throw new OstrelError('unavailable', text);
+  }
 }
 
 /** The peer call "security.answer", on the PC that asked. */

@@ -4,6 +4,7 @@ import type { RequestChoice } from '../../../common/records/security-request.ts'
 import type { Task, TaskView } from '../../../common/records/task.ts';
 import { isClosedStatus } from '../../../common/tasks/task-state.ts';
 import type { Services } from '../../services.ts';
+import type { AnswerInput } from '../../tasks/asks/answer-ask.ts';
 import { callerScopeNow } from '../../visibility/caller.ts';
 import { leadsCompany } from '../../visibility/partner.ts';
 import { answerOnOwnPcs, type Said } from './answer-across-pcs.ts';
@@ -15,7 +16,7 @@ export function answerRequestTodo(
   task: Task,
   requestId: string,
   { choice: given, said }: { choice: RequestChoice | undefined; said?: string },
-  by: string,
+  { by, onWay }: Pick<AnswerInput, 'by' | 'onWay'>,
 ): TaskView | undefined {
   // An agent's tool runs outside any remote call, where only `by` says who answers. Whoever was asked may lead no more.
   if (!leadsCompany(services, by)) refuseAnswer();
@@ -25,28 +26,26 @@ export function answerRequestTodo(
     services.security.answer(requestId, choice, { said });
   } catch (error) {
     if (!(error instanceof OstrelError) || error.code !== 'not_found') throw error;
-    if (!isClosedStatus(task.status)) answerElsewhere(services, task, requestId, { choice, said });
+    if (!isClosedStatus(task.status)) {
+      const answered = answerElsewhere(services, task, requestId, { choice, said });
+      answered.catch(() => {});
+      onWay?.push(answered);
+    }
   }
   return services.tasks.get(task.id);
 }
 
-function answerElsewhere(
+async function answerElsewhere(
   services: Pick<Services, 'log' | 'pcs' | 'tasks' | 'devices'>,
   task: Task,
   requestId: string,
-  { choice, said }: Said,
-): void {
-  const drop = () => {
-    if (!services.tasks.repo.get(task.id)) return;
-    services.tasks.finish(
-      task.id,
-      { status: 'dropped', summary: 'No longer waiting', quiet: true, answer: { choice } },
-      humanId,
-    );
-  };
-  const outcome = answerOnOwnPcs(services, requestId, { choice, said }, drop);
-  if (outcome === 'none') drop();
-  if (outcome !== 'offline') return;
-  const text = 'The PC that asked is not reachable right now; this request waits until it is back.';
-  throw new OstrelError('unavailable', text);
+  answer: Said,
+): Promise<void> {
+  if ((await answerOnOwnPcs(services, requestId, answer)) || !services.tasks.repo.get(task.id)) return;
+  const { choice } = answer;
+  services.tasks.finish(
+    task.id,
+    { status: 'dropped', summary: 'No longer waiting', quiet: true, answer: { choice } },
+    humanId,
+  );
 }

@@ -124,7 +124,7 @@ export function choiceOfAnswer(answer: unknown, declined: boolean): RequestChoic
 }
 
 function notesOf(services: Pick<Services, 'pcs'>, request: SecurityRequest): string {
-  return [...requestReach(request).map(plainSentence), whyAsked(pcName(services), request)].join(' ');
+  return [...requestReach(request).map(plainSentence), whyAsked(services, request)].join(' ');
 }
 
 /** Folders and sites have the names that others gave them. */
@@ -132,16 +132,25 @@ function plainSentence(text: string): string {
   return escapeMarkdown(visibleLine(text, maxSentence));
 }
 
-function whyAsked(pc: string, { bySecure, ...request }: SecurityRequest): string {
-  if (request.step?.eachTime) return 'Tamsel asks you about this each time.';
-  if (request.place?.kind === 'login') return 'It belongs to another site, so Tamsel asks you first, in every mode.';
-  if (request.unpaid) return 'In Secure mode no agent spends money.';
-  const { agentName, forPeople } = request;
-  if (forPeople && !bySecure)
-    return `${agentName} works on what ${forPeople} said, so Tamsel asks you first, in every mode.`;
-  return bySecure
-    ? `Secure mode is on for ${pc}, so Tamsel asks you first. In Trust AI mode the team does this alone – change it there in [Settings › Security](#/settings/security).`
-    : `${requestLabel(request)} is closed on ${pc} until you answer.`;
+/** The person's other PCs show the same words. */
+function whyAsked(services: Pick<Services, 'pcs'>, request: SecurityRequest): string {
+  const pc = pcName(services);
+  const hasOthers = services.pcs.own().length > 0;
+  const why = whyAnywhere(request);
+  if (why) return hasOthers ? `${why} It would run on ${pc}.` : why;
+  if (!request.bySecure) return `${requestLabel(request)} is closed on ${pc} until you answer.`;
+  // On another PC, a link would lead to its own settings.
+  const settings = hasOthers ? 'Settings › Security' : '[Settings › Security](#/settings/security)';
+  return `Secure mode is on for ${pc}, so Tamsel asks you first. In Trust AI mode the team does this alone – change it there in ${settings}.`;
+}
+
+/** What no setting of this PC would change. */
+function whyAnywhere({ step, place, unpaid, agentName, forPeople, bySecure }: SecurityRequest): string | undefined {
+  if (step?.eachTime) return 'Tamsel asks you about this each time.';
+  if (place?.kind === 'login') return 'It belongs to another site, so Tamsel asks you first, in every mode.';
+  if (unpaid) return 'In Secure mode no agent spends money.';
+  if (!forPeople || bySecure) return undefined;
+  return `${agentName} works on what ${forPeople} said, so Tamsel asks you first, in every mode.`;
 }
 
 function todoClientId(requestId: string): string {

@@ -236,8 +236,10 @@ test('what an agent has asked the person goes along with it, and so does that it
   services.tasks.mutate(todo!.id, (draft) => setFields(draft, { notes: 'Secure mode is on for Laptop.' }));
   await call('sync.wakes', { wakes: [], along: JSON.parse(JSON.stringify(luggage)) });
   expect(security.requests()).toEqual([question]);
-  // The person reads where the step would run now.
-  expect(services.tasks.get(todo!.id)?.notes).toMatch(/^Secure mode is on for (?!Laptop)/);
+  // The person reads where the step would run now. On the laptop, a link would lead to that one's settings.
+  expect(services.tasks.get(todo!.id)?.notes).toMatch(
+    /^Secure mode is on for (?!Laptop).* there in Settings › Security\.$/,
+  );
   expect(stuckAgents(services).has(ben)).toBe(true);
   security.answer(question!.id, 'once');
   expect(await security.gate({ ...step, signal: AbortSignal.abort() })).toMatchObject({ ok: true });

@@ -49,6 +49,20 @@ export interface AnswerInput extends Partial<BlockRef> {
   pasted?: boolean;
   /** From `photosOfAnswer`, for an answer that may hand in files. */
   photos?: AnswerPhotos;
+  /** Gets what counts only once another PC has taken it. Whoever gives none never hears that it failed. */
+  onWay?: Promise<void>[];
+}
+
+/** For a caller who is told how it went. Gives the to-do as it is then. */
+export async function untilHeard(
+  { tasks }: Pick<Services, 'tasks'>,
+  answer: (onWay: Promise<void>[]) => TaskView,
+): Promise<TaskView> {
+  const onWay: Promise<void>[] = [];
+  const task = answer(onWay);
+  if (onWay.length === 0) return task;
+  await Promise.all(onWay);
+  return tasks.get(task.id) ?? task;
 }
 
 /** Makes what others get of the photos in an answer. It takes time, and an answer is taken at once. */
@@ -77,9 +91,9 @@ export function answerAsk(services: Services, input: AnswerInput): TaskView | un
     );
   const requestId = task && requestOfTodo(services.db, task.id);
   if (task && requestId) {
-    const { answer, by } = input;
+    const { answer } = input;
     const given = { choice: choiceOfAnswer(answer, decline !== undefined), said: wordsOfAnswer(answer) };
-    return answerRequestTodo(services, task, requestId, given, by);
+    return answerRequestTodo(services, task, requestId, given, input);
   }
 
   refuseOthersAsk(services, ask);

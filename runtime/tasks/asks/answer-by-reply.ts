@@ -41,12 +41,9 @@ export function answerByReply(services: Services, line: Message): void {
     const todo = meant?.task;
     if (!todo) return;
     const ask = { task: todo, message: todo.messageId ? services.chats.message(todo.messageId) : undefined };
-    noteForWhom(services, line, ask);
-    services.tasks.finish(
-      todo.id,
-      { status: 'done', summary: summaryLine(text), answer: { text }, said: line.id },
-      authorId,
-    );
+    const summary = summaryLine(text);
+    noteAnswered(services, line, ask, summary);
+    services.tasks.finish(todo.id, { status: 'done', summary, answer: { text }, said: line.id }, authorId);
     // In a group, a line that names nobody may go to others, and none says for which task it is.
     wakeForAnswer(services, { ...ask, by: authorId, blockKey: todo.id, text, files: [] }, line);
   });
@@ -60,11 +57,17 @@ function askWhich({ chats }: Services, { conversationId, body }: Message, open: 
   chats.status(conversationId, { type: 'note', text });
 }
 
-/** Before the line reaches anybody. */
-function noteForWhom(services: Services, line: Message, ask: Pick<AnsweredAsk, 'message' | 'task'>): void {
+/** Before the line reaches anybody: whoever asked reads for what it was taken. */
+function noteAnswered(
+  services: Services,
+  line: Message,
+  ask: { task: Task } & Pick<AnsweredAsk, 'message'>,
+  summary: string,
+): void {
+  const { id } = ask.task;
+  line.meta.answer = { blockKey: id, taskId: id, summary };
   const answersFor = behindAsk(services, ask);
-  if (answersFor.length === 0) return;
-  line.meta.answersFor = answersFor;
+  if (answersFor.length > 0) line.meta.answersFor = answersFor;
   services.chats.messageStore.update(line);
   publishMessage(services, line, 'message.updated');
 }
@@ -82,7 +85,8 @@ function asksOfLine({ tasks }: Services, messageId: string, personId: string): T
 /**
  * The ask that a line without a reply mark answers: the person's next words in its chat, or in its task's room. A
  * question back leaves it open, and so do a line to somebody else and words that may answer what an agent has asked since. An
- * answer that they are still typing into it stands for itself, unless they say one of those that it offers.
+ * answer that they are still typing into it stands for itself, and whoever has pressed one since goes on to something else,
+ * unless they say one of those that it offers.
  */
 function askBefore(services: Services, line: Message, text: string): Meant | undefined {
   const { chats, tasks } = services;
@@ -100,22 +104,41 @@ function askBefore(services: Services, line: Message, text: string): Meant | und
   // Aloud, a yes is for the last that was asked, and nobody would read here that it may be for either.
   if (other && meta.call) return undefined;
   if (offers(ask.widget, text)) return other && agrees(text) ? { open: [ask.title, other] } : meant;
-  const isForOther = other || isBeingAnswered(services, ask) || plainAskMeant(services, line, text);
+  const isForOther =
+    other ||
+    isBeingAnswered(services, ask) ||
+    hasPressedSince(services, line, ask) ||
+    plainAskMeant(services, line, text);
   return isOpenQuestion(ask) && !isForOther ? meant : undefined;
 }
 
 /** What somebody else has asked them here since that is no to-do. */
-function askedSince({ chats }: Services, line: Message, { messageId }: Task): string | undefined {
-  const { conversationId, seq: beforeSeq, authorId } = line;
-  const ask = messageId ? chats.message(messageId) : undefined;
-  const isLater = ({ seq, createdAt }: Message) =>
-    ask?.conversationId === conversationId ? seq > ask.seq : createdAt > (ask?.createdAt ?? 0);
-  const questions = chats
-    .messages(conversationId, { beforeSeq })
-    .filter((one) => isLater(one) && one.kind === 'text' && one.authorId !== authorId)
+function askedSince(services: Services, line: Message, task: Task): string | undefined {
+  const { authorId } = line;
+  const questions = linesBetween(services, task, line)
+    .filter((one) => one.kind === 'text' && one.authorId !== authorId)
     .filter(({ mentions }) => mentions.length === 0 || mentions.includes(authorId))
     .flatMap(({ body }) => questionOf(body) || []);
   return questions.at(-1);
+}
+
+function hasPressedSince(services: Services, line: Message, task: Task): boolean {
+  return linesBetween(services, task, line).some(
+    ({ kind, authorId }) => kind === 'answer' && authorId === line.authorId,
+  );
+}
+
+function linesBetween(
+  { chats }: Services,
+  { messageId }: Task,
+  { conversationId, seq: beforeSeq }: Message,
+): Message[] {
+  const ask = messageId ? chats.message(messageId) : undefined;
+  return chats
+    .messages(conversationId, { beforeSeq })
+    .filter(({ seq, createdAt }) =>
+      ask?.conversationId === conversationId ? seq > ask.seq : createdAt > (ask?.createdAt ?? 0),
+    );
 }
 
 function questionOf(body: string): string | undefined {

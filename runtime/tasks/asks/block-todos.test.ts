@@ -9,7 +9,10 @@ import { callers, callMethod } from '../../../tests/support/call-method.ts';
 import { toolsOf } from '../../../tests/support/call-tool.ts';
 import { testDevice } from '../../../tests/support/numbered-pc.ts';
 import { testTurns } from '../../../tests/support/test-turns.ts';
+import { lineContext } from '../../org/agent-texts/lines/line-context.ts';
+import { messageLines } from '../../org/agent-texts/lines/message-lines.ts';
 import { ingestBlockTodos } from '../../org/chat-blocks/block-todos.ts';
+import { saidToTurn } from '../../turns/reader/turn-reader.ts';
 import { runAsCaller } from '../../visibility/caller.ts';
 import { postAskLine } from './post-ask-line.ts';
 import { removeOwnTodo } from './remove-own-todo.ts';
@@ -254,6 +257,25 @@ test.each([
 });
 
 test.each([
+  ['And buy stamps.', 'open', ''],
+  ['Yes', 'done', '(taken as the answer to my ask "Pay the rent?"'],
+])('after another answer was pressed, "%s" leaves an ask %s, and the asker reads so', async (body, status, note) => {
+  const { services, ask, say, chatId, ben } = await askingCompany();
+  ask([colour, { type: 'approve', action: 'Pay the rent?', todo: true }]);
+  const todoOf = (type: string) => services.tasks.list().find(({ widget }) => widget?.type === type)!;
+  services.clock.advance(1);
+  services.tasks.answer({ taskId: todoOf('choice').id, answer: { choice: 'Blue' }, by: humanId });
+  services.clock.advance(1);
+  const { id } = say(chatId, body);
+  const [read = ''] = messageLines(lineContext(services, ben), saidToTurn([services.chats.requireMessage(id)])).lines;
+  expect([todoOf('approve').status, read.includes('(taken as'), read]).toEqual([
+    status,
+    note !== '',
+    expect.stringContaining(note),
+  ]);
+});
+
+test.each([
   ['its option', ['Dock'], 'Dock'],
   ['other words', ['Whichever is free'], undefined],
   ['its option, after other words', ['Good morning', 'Dock'], undefined],
@@ -401,7 +423,7 @@ test('snoozing keeps to its bounds, and a to-do that is made to repeat starts at
   expect(services.tasks.snooze(id, now + minuteMs).at).toBe(now + minuteMs);
 });
 
-test('a security request is answered by a person alone, and dropped when nobody waits for it', async () => {
+test('a security request is answered by a person alone, waits for the PC that asked, and is dropped when nobody does', async () => {
   const answer = vi.fn();
   const { services, ben, ann } = await askingCompany({ security: { answer } });
   const widget = { type: 'choice', question: 'Allow?' };
@@ -423,5 +445,10 @@ test('a security request is answered by a person alone, and dropped when nobody 
   answer.mockImplementation(() => {
     throw new OstrelError('not_found', 'This request is no longer waiting.');
   });
-  expect(give('once')()).toMatchObject({ status: 'dropped', result: { summary: 'No longer waiting' } });
+  const press = () => callMethod(services, 'tasks.finish', { id, answer: { choice: 'once' } }, callers.window);
+  services.pcs.store.upsert(testDevice('laptop'));
+  await expect(press()).rejects.toThrow('The PC that asked is not reachable right now');
+  expect(services.tasks.get(id)?.status).toBe('open');
+  services.pcs.store.patch('laptop', { status: 'revoked' });
+  expect(await press()).toMatchObject({ status: 'dropped', result: { summary: 'No longer waiting' } });
 });

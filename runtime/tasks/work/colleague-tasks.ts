@@ -16,7 +16,7 @@ interface Ending {
   answer?: unknown;
   /** What they wrote beside the answer. */
   note?: string;
-  sent?: Pick<AnswerInput, 'clientId' | 'doneCount' | 'photos'>;
+  sent?: Pick<AnswerInput, 'clientId' | 'doneCount' | 'photos' | 'onWay'>;
 }
 
 /** A hidden task is refused exactly like a missing one. */

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { attempt } from '../../../common/attempt.ts';
 import { tempFolder } from '../../support/temp-folder.ts';
 import { isRunning, playApp } from './play-app.ts';
 import { playScreen } from './play-screen.ts';
@@ -54,18 +55,22 @@ test('the bubble floats over the desktop, takes a to-do, and steps aside for the
   await expect.poll(beside).toBe('#000000');
 });
 
-test('two companies show one bubble, and it outlives the one that showed it', async () => {
+test('two companies show one bubble, which lies on neither’s window, and it outlives the one that showed it', async () => {
   const { display, hands } = await playScreen();
   const home = tempFolder();
-  const bubbles = () => hands('search', '--onlyvisible', '--classname', '^tamsel-floating$').split('\n').length;
+  // A search that finds none fails.
+  const bubbles = () =>
+    attempt(() => hands('search', '--onlyvisible', '--classname', '^tamsel-floating$').split('\n').length) ?? 0;
   const first = await playApp(display, { bubble: true, home });
   await expect.poll(first.log).toContain('bubble lock held: this company');
   const second = await playApp(display, { bubble: true, home });
   await expect.poll(second.log).toContain('bubble lock held by another company');
+  await expect.poll(bubbles).toBe(0);
+  const windows = hands('search', '--onlyvisible', '--class', '^tamsel$').split('\n');
+  for (const window of windows) hands('windowminimize', window);
   await expect.poll(bubbles).toBe(1);
   first.kill();
   await second.sees('shows', '.bubble-home');
-  hands('windowminimize', hands('search', '--onlyvisible', '--class', '^tamsel$'));
   await expect.poll(bubbles).toBe(1);
 
   for (const { pid } of second.parts('-floating')) if (isRunning({ pid })) process.kill(pid, 'SIGKILL');

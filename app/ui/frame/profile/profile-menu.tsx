@@ -2,7 +2,7 @@ import { useEffect, useRef, useState } from 'preact/hooks';
 import type { CompanyView } from '../../../../common/records/company.ts';
 import { canListCompanies, companyList, reloadCompanies } from '../../companies/company-list.ts';
 import { addCompanyMenu, companyMenu } from '../../companies/company-menus.ts';
-import { aboutCompany, companyName } from '../../companies/company-texts.ts';
+import { aboutCompany, companyName, nameAmongCompanies } from '../../companies/company-texts.ts';
 import { DeleteCompanyDialog } from '../../companies/delete-company-dialog.tsx';
 import { OwnAvatar } from '../../controls/avatars/agent-avatar.tsx';
 import type { Placement } from '../../controls/layers/place-popover.ts';
@@ -61,9 +61,9 @@ export function ProfileMenu({ open, anchor, placement, onClose }: ProfileMenuPro
       {further && further !== 'add' && (
         <Menu
           {...followUp}
-          label={companyName(further)}
+          label={nameInMenu(further)}
           width={256}
-          header={<MenuHead title={companyName(further)} text={aboutCompany(further)} />}
+          header={<MenuHead title={nameInMenu(further)} text={aboutCompany(further)} />}
           sections={companyMenu(further, () => setDeleted(further))}
         />
       )}
@@ -74,7 +74,7 @@ export function ProfileMenu({ open, anchor, placement, onClose }: ProfileMenuPro
 
 function headSection(onAdd: () => void): MenuSection {
   const current = companyList.value.find((company) => company.current);
-  const description = current ? companyName(current) : settingsValue.value?.profile.company;
+  const description = current ? nameInMenu(current) : settingsValue.value?.profile.company;
   const more = { label: 'Add a company', icon: 'plus', onSelect: onAdd } as const;
   const head = {
     label: ownName(),
@@ -86,11 +86,18 @@ function headSection(onAdd: () => void): MenuSection {
   return { items: [head] };
 }
 
+/** One that this PC has joined again elsewhere is found in the settings, until it is taken off this PC. */
+function inMenu(): CompanyView[] {
+  return companyList.value.filter(({ closed, current }) => current || closed !== 'replaced');
+}
+
+function nameInMenu(company: CompanyView): string {
+  return nameAmongCompanies(company, inMenu(), companyName);
+}
+
 function companiesSection(onOpen: (company: CompanyView) => void): MenuSection {
-  // One that this PC has joined again elsewhere is found in the settings, until it is taken off this PC.
-  const shown = companyList.value.filter(({ closed, current }) => current || closed !== 'replaced');
-  const items = shown.map((company) => ({
-    label: companyName(company),
+  const items = inMenu().map((company) => ({
+    label: nameInMenu(company),
     description: aboutCompany(company),
     onSelect: () => onOpen(company),
   }));

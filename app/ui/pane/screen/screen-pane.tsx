@@ -1,6 +1,6 @@
 import '../browsers/live-browser.css';
 import './screen-pane.css';
-import { useEffect, useState } from 'preact/hooks';
+import { useEffect, useLayoutEffect, useState } from 'preact/hooks';
 import { errorText } from '../../../../common/errors.ts';
 import type { ScreenPicture } from '../../../../common/records/computer-state.ts';
 import { Button } from '../../controls/button.tsx';
@@ -19,11 +19,11 @@ const pauseMs = 2000;
 
 /** This PC's screen, with what agents do there and the person's Stop. */
 export function ScreenPane() {
-  const live = useWindowLive();
-  const mayLook = canCall('computer.preview');
-  const { picture, error } = useScreenPicture(live && mayLook);
   const state = computerActivity.value;
   const isUsed = state?.active === true && !state.stopped;
+  const live = useWindowLive(isUsed);
+  const mayLook = canCall('computer.preview');
+  const { picture, error } = useScreenPicture(live && mayLook);
   const status = !mayLook
     ? pcText('The screen is shown on this PC only.')
     : (error ??
@@ -68,19 +68,19 @@ function SwitchButton({ label, run }: { label: 'Stop' | 'Resume'; run(): Promise
   );
 }
 
-const isLive = () => !document.hidden && document.hasFocus();
-
-/** Whether the person looks at this window now. */
-function useWindowLive(): boolean {
+/** Whether the person may look at this window now. An agent that works in another one has taken the focus from it. */
+function useWindowLive(isUsed: boolean): boolean {
+  const isLive = () => !document.hidden && (isUsed || document.hasFocus());
   const [live, setLive] = useState(isLive);
-  useEffect(() => {
+  useLayoutEffect(() => {
     const look = () => setLive(isLive());
+    look();
     return together(
       listen(window, 'focus', look),
       listen(window, 'blur', look),
       listen(document, 'visibilitychange', look),
     );
-  }, []);
+  }, [isUsed]);
   return live;
 }
 

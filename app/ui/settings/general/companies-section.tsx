@@ -3,7 +3,7 @@ import type { CompanyView } from '../../../../common/records/company.ts';
 import { exportCompany, importCompany, leaveCompany, leaveFirm } from '../../companies/change-company.ts';
 import { canListCompanies, companyList, reloadCompanies } from '../../companies/company-list.ts';
 import { canExport, isOnlyCompany } from '../../companies/company-menus.ts';
-import { aboutCompany, keeperOf } from '../../companies/company-texts.ts';
+import { aboutCompany, keeperOf, nameAmongCompanies } from '../../companies/company-texts.ts';
 import { DeleteCompanyDialog } from '../../companies/delete-company-dialog.tsx';
 import { Button } from '../../controls/button.tsx';
 import { useBusyAction } from '../../controls/hooks/use-busy-action.ts';
@@ -73,7 +73,7 @@ function CompanyRow({ company, onDelete }: { company: CompanyView; onDelete(): v
   const isLeft = keeperOf(company) !== undefined;
   return (
     <SettingsRow
-      label={company.label}
+      label={nameAmongCompanies(company, companyList.value)}
       hint={`${aboutCompany(company)}${isOnly ? pcText(' · the only company on this PC') : ''}`}
     >
       {canPickFolder && (

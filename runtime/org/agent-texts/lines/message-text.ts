@@ -140,7 +140,7 @@ function replyNote(context: LineContext, line: Message, batch: Batch): string {
   const isAnswer = line.kind === 'answer';
   const question = line.meta.answer?.question?.trim();
   const answerTo = (ask: string) => `(${joined(' ', ['answer to', ask, question && quote(question)])})`;
-  if (!line.replyTo) return isAnswer ? answerTo('the ask') : '';
+  if (!line.replyTo) return isAnswer ? answerTo('the ask') : takenNote(context, line);
   if (!isAnswer && line.kind !== 'text' && batch.has(line.replyTo)) return '';
 
   const replied = referredMessage(context, line, line.replyTo, batch);
@@ -150,12 +150,20 @@ function replyNote(context: LineContext, line: Message, batch: Batch): string {
     const isOwn = replied.authorId === context.agentId;
     return asLines([answerTo(isOwn ? 'my ask' : `${author}'s ask`), isOwn && secondAnswerNote(context, line, replied)]);
   }
-  return `(reply to ${author}: ${quote(previewText(replied.body, replied.attachments, maxQuoteChars))})`;
+  const reply = `(reply to ${author}: ${quote(previewText(replied.body, replied.attachments, maxQuoteChars))})`;
+  return asLines([reply, takenNote(context, line)]);
+}
+
+/** Typed words have closed its ask. They may have meant something else. */
+function takenNote({ services, agentId }: LineContext, { id, kind, meta: { answer } }: Message): string {
+  const task = kind === 'text' && answer?.taskId && lookUp(services, () => services.tasks.get(answer.taskId ?? ''));
+  if (!task || task.createdBy !== agentId || task.result?.said !== id) return '';
+  return `(taken as the answer to my ask ${quote(task.title)}, which is closed now – if it is none, I ask again)`;
 }
 
 /** What a message says, from the first of its author's words on. */
 export function withoutReplyNote(text: string): string {
-  return text.replace(/^\s*(?:\((?:reply to|answer to|#\d+ answered) .*\)\n)+/, '');
+  return text.replace(/^\s*(?:\((?:reply to|answer to|taken as|#\d+ answered) .*\)\n)+/, '');
 }
 
 /** An ask takes one answer, unless two devices out of each other's reach have taken one each. */

@@ -41,8 +41,11 @@ export function useAnsweredSummary(target: AnswerTarget, stored: boolean): strin
     if (!isKnown || target.kind !== 'block') return undefined;
     const check = () => void checkBlock(target).catch(() => {});
     if (isOpen) check();
-    const isNews = ({ messageId, status, widget }: Task) =>
-      messageId === target.messageId && isClosedStatus(status) === isOpen && !comesAgain(widget);
+    // Of two answers that were given on PCs apart, one stands in the end.
+    const isNews = ({ messageId, status, widget, result }: Task) =>
+      messageId === target.messageId &&
+      !comesAgain(widget) &&
+      (isClosedStatus(status) === isOpen || (!isOpen && result?.summary !== summary));
     return together(
       rpc.onOpen(check),
       rpc.on('message.created', ({ replyTo }) => isOpen && replyTo === target.messageId && check()),
@@ -51,7 +54,7 @@ export function useAnsweredSummary(target: AnswerTarget, stored: boolean): strin
       rpc.on('message.removed', () => !isOpen && check()),
       rpc.on('task.upserted', (task) => isNews(task) && check()),
     );
-  }, [key, isKnown, isOpen]);
+  }, [key, isKnown, summary]);
   return summary;
 }
 
