@@ -6,6 +6,8 @@ import type { Look } from './reading/compare-looks.ts';
 import type { SideTab } from './session/side-tab.ts';
 
 const mostKept = 64;
+/** As no page is numbered. */
+const goneDoc = -1;
 
 type Asking = Pick<SideRequest, 'agent' | 'web'>;
 
@@ -45,8 +47,10 @@ export class AgentMemory {
   }
 
   forget(tab: SideTab): void {
-    for (const known of [this.#looks, this.#told])
-      for (const key of known.keys()) if (key.endsWith(`|${tab.id}`)) known.delete(key);
+    const isOfTab = (key: string) => key.endsWith(`|${tab.id}`);
+    for (const key of this.#looks.keys()) if (isOfTab(key)) this.#looks.delete(key);
+    // The tab may only sleep, and the person be the one who wakes it.
+    for (const [key, told] of this.#told) if (isOfTab(key)) this.#told.set(key, { ...told, doc: goneDoc });
   }
 
   /** An agent's id may be another one's by now. */

@@ -45,6 +45,7 @@ export async function openPage(asked: SideRequest, work: SideWork): Promise<Side
     const arrived = await OpenTab.enter(tab, request, work.memory);
     const asks = dialogError(arrived);
     const failure = work.guard.takeHeld(tab) || (asks && arrived.failure(asks.message));
+    work.memory.noteTold(request, tab);
     if (failure) return { ok: false, ...tabFacts(arrived), error: failure };
     await comeToRest(tab);
     const read = await readAnew(await OpenTab.enter(tab, request, work.memory), request, work);
