@@ -11,7 +11,7 @@ import { dataEntries } from '../../storage/data-entries.ts';
 import { freeDiskBytes } from '../../storage/free-disk-bytes.ts';
 import type { Finding, StatusEntry } from '../../storage/status-entry.ts';
 import { openFileProblems } from '../../storage/text-files/open-file-problems.ts';
-import { bootFileName } from '../boot/boot-record.ts';
+import { bootFileName } from '../../../machine/companies/boot-record.ts';
 import { textIn } from '../rpc/events/topics.ts';
 import { fileFindings, numberFindings, settingsFindings } from './findings/data-findings.ts';
 import { engineFindings } from './findings/engine-findings.ts';
