@@ -176,7 +176,7 @@ function idsIn(value: unknown): string[] {
 
 /** Nobody knows the app's arguments, and the agent may call them anything. A name before an address may hold a comma. */
 function isAddresses(text: string): boolean {
-  const parts = text.replace(/"[^"]*"\s*(?=<)|\([^()]*\)/g, '').split(/[,;]/);
-  const given = parts.map((part) => part.trim()).filter(Boolean);
-  return given.length > 0 && given.every((part) => address.test(part));
+  const plain = text.replace(/"[^"]*"\s*(?=<)|\([^()]*\)/g, '');
+  const given = plain.split(plain.includes('<') ? /[,;\n]/ : /[,;\s]/).filter((part) => part.trim());
+  return given.length > 0 && given.every((part) => address.test(part.trim()));
 }
