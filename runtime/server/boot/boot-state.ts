@@ -5,12 +5,12 @@ import { isDiskProblem, type RepairProblem } from '../../../common/records/repai
 import { redactText } from '../../../common/redaction/redact-text.ts';
 import { firstChars, firstLine } from '../../../common/text/cut-text.ts';
 import { type Clock, systemClock } from '../../../common/time/clock.ts';
+import { type BootRecord, bootFileName, readBootRecord } from '../../../machine/companies/boot-record.ts';
 import { diskProblemBehind, diskProblemNow } from '../../../machine/files/disk-problem.ts';
 import { writeFileAtomic } from '../../../machine/files/write-file-atomic.ts';
 import { IdentityKeyUnavailable } from '../../devices/identity-key-unavailable.ts';
 import { isUpgradeError } from '../../storage/data-file/upgrade-error.ts';
 import { databaseFile } from '../../storage/data-paths.ts';
-import { type BootRecord, bootFileName, readBootRecord } from '../../../machine/companies/boot-record.ts';
 
 const maxAttempts = 3;
 const maxErrorChars = 300;

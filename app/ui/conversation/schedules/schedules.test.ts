@@ -110,5 +110,9 @@ test('a text that was changed meanwhile is told, and replaced by the next save o
   await expect(save(first)).rejects.toThrow('Changed');
   await save(opened('Hello'));
   await save(first);
-  expect(call.mock.calls.map(([, params]) => params)).toMatchObject([{ over: 'Hi' }, { over: 'Hello' }, { over: 'Hey' }]);
+  expect(call.mock.calls.map(([, params]) => params)).toMatchObject([
+    { over: 'Hi' },
+    { over: 'Hello' },
+    { over: 'Hey' },
+  ]);
 });
