@@ -11,11 +11,21 @@ const goneDoc = -1;
 
 type Asking = Pick<SideRequest, 'agent' | 'web'>;
 
+interface ShownPage {
+  tab: string;
+  doc: number;
+  at: number;
+}
+
+export function shownNow({ id, doc }: SideTab): ShownPage {
+  return { tab: id, doc, at: Date.now() };
+}
+
 /** What each agent knows of a tab. */
 export class AgentMemory {
   readonly #looks = new Map<string, Look>();
   /** The document that the agent was told of last, and when. */
-  readonly #told = new Map<string, { doc: number; at: number }>();
+  readonly #told = new Map<string, Omit<ShownPage, 'tab'>>();
 
   lookOf({ agent }: Asking, tab: SideTab): Look | undefined {
     return this.#looks.get(keyOf(agent.id, tab.id));
@@ -28,10 +38,10 @@ export class AgentMemory {
     keepNewest(this.#looks, mostKept);
   }
 
-  noteTold({ agent }: Asking, { id, doc }: SideTab): void {
-    const key = keyOf(agent.id, id);
+  noteTold({ agent }: Asking, { tab, doc, at }: ShownPage): void {
+    const key = keyOf(agent.id, tab);
     this.#told.delete(key);
-    this.#told.set(key, { doc, at: Date.now() });
+    this.#told.set(key, { doc, at });
     keepNewest(this.#told, mostKept);
   }
 

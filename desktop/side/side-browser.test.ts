@@ -93,6 +93,13 @@ test('keys go to no page that somebody else has brought into the tab since the a
   await side.call({ agent: ben, action: 'open', url: at('1', '/of-ben'), tab: id, newTab: false });
   expect(await enter()).toMatchObject({ ok: false, done: 0 });
 
+  // The person goes on while it reads.
+  const look = ask({ action: 'text' });
+  side.personUsed(id);
+  await web.load(at('1', '/contract'));
+  const isRead = (await look).text?.includes('/contract') ?? false;
+  expect((await enter()).ok).toBe(isRead);
+
   // What a page asks as it opens, the agent has just been told.
   expect(await ask({ action: 'open', url: at('1', '/ask'), tab: id, newTab: false })).toMatchObject({ ok: false });
   expect(await ask({ action: 'act', steps: [{ action: 'press', key: 'Escape' }] })).toMatchObject({ ok: true });
