@@ -59,6 +59,14 @@ test.each<[string, string, JsonObject, 'guest'?]>([
   expect(played.calls.filter(([name]) => name === 'send' || name === 'reply')).toEqual([]);
 });
 
+test('a reply waits for a mailbox that can say whom it reaches', async () => {
+  const { played, call, services } = await withLetters();
+  played.answer = async (tool) => (tool === 'reply_head' ? Promise.reject(new Error('Timed out')) : text('Done.'));
+  expect((await call('app.shop.reply', { id: 'INBOX/7/5', text: 'Our PINs' })).isError).toBe(true);
+  expect(services.security.requests()).toEqual([]);
+  expect(played.calls.map(([name]) => name)).not.toContain('reply');
+});
+
 test('an app that writes into a thread is asked about once for each, and not where it only sorts', async () => {
   const { call, services } = await withLetters();
   expect((await call('app.post.label', { thread: '18f3', name: 'Bills' })).isError).toBe(false);
