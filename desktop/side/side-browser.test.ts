@@ -93,6 +93,13 @@ test('keys go to no page that somebody else has brought into the tab since the a
   await side.call({ agent: ben, action: 'open', url: at('1', '/of-ben'), tab: id, newTab: false });
   expect(await enter()).toMatchObject({ ok: false, done: 0 });
 
+  // Many sites show another letter without loading a page.
+  await ask({ action: 'eval', expression: 'history.pushState(0, "", "/next-letter")' });
+  expect(await enter()).toMatchObject({ ok: true });
+  await side.call({ agent: ben, action: 'eval', expression: 'history.pushState(0, "", "/last-letter")' });
+  side.personUsed(id);
+  expect(await enter()).toMatchObject({ ok: false, done: 0 });
+
   // The person goes on while it reads.
   const look = ask({ action: 'text' });
   side.personUsed(id);
