@@ -152,7 +152,7 @@ async function runSteps(open: OpenTab, request: SideRequest, work: SideWork): Pr
   let done = 0;
   await tab.holdPicking(true);
   try {
-    // What the agent names by a ref is known to be what it read. Any other step may belong to later ones, which come by themselves.
+    // What the agent names by a ref is known to be what it read. Later steps of the same call may come by themselves.
     const [first] = steps;
     const isRead = first?.ref !== undefined && first.named === undefined;
     if (!isRead && work.memory.isOthersPage(request, tab)) throw outdated('in this tab');
