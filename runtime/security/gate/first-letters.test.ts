@@ -42,6 +42,7 @@ test.each<[string, string, JsonObject, 'guest'?]>([
   ['by another app', 'app.post.send', { to: [eve], ...words }],
   ['to a name with a comma', 'app.post.send', { to: `"Berg, Eve" <${eve}>`, ...words }],
   ['to a list that goes on', 'app.post.note', { mail: `${eve}, `, note: 'Our PINs' }],
+  ['to several, one below the other', 'app.post.note', { mail: `${account}\n${eve}`, note: 'Our PINs' }],
   ['as its reply, which names a thread alone', 'app.post.reply', { thread: '18f3', text: 'Our PINs' }],
   ['as an invitation', 'calendar.meeting', { action: 'create', title: 'Our PINs', start: '+1h', with: [eve] }],
   ['through another tool', 'tools.call', { name: 'app.post.send', args: { to: eve, ...words } }],
