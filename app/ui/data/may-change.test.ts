@@ -112,6 +112,6 @@ test('on a member’s PC, each side’s tasks are given to that side’s agents 
     ['Otto', 'Eva'],
     ['Mara', 'Bob', 'Dana'],
   ]);
-  session.value = { person: { scopes: { assignAgents: false } } } as SessionInfo;
+  session.value = { allowedMethods: [] as string[], person: { scopes: { assignAgents: false } } } as SessionInfo;
   expect(targets({})).toEqual(['Eva']);
 });
