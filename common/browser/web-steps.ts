@@ -40,8 +40,3 @@ export function pressesPlace(action: WebStepAction): boolean {
   const { by, needs } = webSteps[action];
   return needs === 'place' && by !== 'look';
 }
-
-/** To whatever is there by then; any other step goes to its element, which no other page has. */
-export function goesToWhatIsThere({ action }: { action: WebStepAction }): boolean {
-  return pressesPlace(action) || webSteps[action].by === 'keys';
-}

@@ -9,11 +9,26 @@ const mostKept = 64;
 
 type Asking = Pick<SideRequest, 'agent' | 'web'>;
 
+interface ShownPage {
+  tab: string;
+  page: string;
+  at: number;
+}
+
+export function shownNow(tab: SideTab): ShownPage {
+  return { tab: tab.id, page: pageIn(tab), at: Date.now() };
+}
+
+/** Many sites show another page in the same document. */
+function pageIn({ doc, cdp }: SideTab): string {
+  return `${doc} ${cdp.mainUrl}`;
+}
+
 /** What each agent knows of a tab. */
 export class AgentMemory {
   readonly #looks = new Map<string, Look>();
-  /** The document that the agent was told of last, and when. */
-  readonly #told = new Map<string, { doc: number; at: number }>();
+  /** The page that the agent was told of last, and when. */
+  readonly #told = new Map<string, Omit<ShownPage, 'tab'>>();
 
   lookOf({ agent }: Asking, tab: SideTab): Look | undefined {
     return this.#looks.get(keyOf(agent.id, tab.id));
@@ -26,17 +41,17 @@ export class AgentMemory {
     keepNewest(this.#looks, mostKept);
   }
 
-  noteTold({ agent }: Asking, { id, doc }: SideTab): void {
-    const key = keyOf(agent.id, id);
+  noteTold({ agent }: Asking, { tab, page, at }: ShownPage): void {
+    const key = keyOf(agent.id, tab);
     this.#told.delete(key);
-    this.#told.set(key, { doc, at: Date.now() });
+    this.#told.set(key, { page, at });
     keepNewest(this.#told, mostKept);
   }
 
   /** Somebody else has brought another page there since the agent was told of one. */
-  isOthersPage({ agent }: Asking, { id, doc, usedAt }: SideTab): boolean {
-    const told = this.#told.get(keyOf(agent.id, id));
-    return told !== undefined && told.doc !== doc && usedAt >= told.at;
+  isOthersPage({ agent }: Asking, tab: SideTab): boolean {
+    const told = this.#told.get(keyOf(agent.id, tab.id));
+    return told !== undefined && told.page !== pageIn(tab) && tab.usedAt >= told.at;
   }
 
   /** What the agent may know of a tab: what was open to it in an earlier turn is not for that alone. */
@@ -45,8 +60,10 @@ export class AgentMemory {
   }
 
   forget(tab: SideTab): void {
-    for (const known of [this.#looks, this.#told])
-      for (const key of known.keys()) if (key.endsWith(`|${tab.id}`)) known.delete(key);
+    const isOfTab = (key: string) => key.endsWith(`|${tab.id}`);
+    for (const key of this.#looks.keys()) if (isOfTab(key)) this.#looks.delete(key);
+    // The tab may only sleep, and the person be the one who wakes it.
+    for (const [key, told] of this.#told) if (isOfTab(key)) this.#told.set(key, { ...told, page: '' });
   }
 
   /** An agent's id may be another one's by now. */

@@ -8,6 +8,7 @@ import { webUrl } from '../../common/web-address.ts';
 import { urlHost } from '../../common/web-hosts.ts';
 import type { WebTab } from '../platform/web-tabs.ts';
 import { personText } from './acting/hand.ts';
+import { shownNow } from './agent-memory.ts';
 import { ClosedSiteError, OpenTab } from './guard/open-tab.ts';
 import { readAnew } from './read-page.ts';
 import { dialogError, signInText } from './reading/dialog-error.ts';
@@ -45,10 +46,11 @@ export async function openPage(asked: SideRequest, work: SideWork): Promise<Side
     const arrived = await OpenTab.enter(tab, request, work.memory);
     const asks = dialogError(arrived);
     const failure = work.guard.takeHeld(tab) || (asks && arrived.failure(asks.message));
+    work.memory.noteTold(request, shownNow(tab));
     if (failure) return { ok: false, ...tabFacts(arrived), error: failure };
     await comeToRest(tab);
     const read = await readAnew(await OpenTab.enter(tab, request, work.memory), request, work);
-    work.memory.noteTold(request, tab);
+    work.memory.noteTold(request, shownNow(tab));
     return { ...read, text: toldLines([!isLoaded && stillLoading, read.text]) };
   } finally {
     for (const release of passes) release();

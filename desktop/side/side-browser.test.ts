@@ -56,9 +56,11 @@ test('an agent works in a tab of the person, who comes first there', async () =>
     .toMatch(/^web-1 · Shop · .*\nweb-2 · .* · opened by Mara$/);
 });
 
-test('keys go to no page that the person has brought into the tab since the agent looked', async () => {
+test('keys go to no page that somebody else has brought into the tab since the agent looked', async () => {
   const { at } = await webSites(
-    (path) => `<h1>${path}</h1><form onsubmit="document.title = 'Sent'; return false"><input autofocus></form>`,
+    (path) =>
+      `<h1>${path}</h1><form onsubmit="document.title = 'Sent'; return false"><input autofocus></form>
+      ${path === '/ask' ? '<script>confirm("Stay?")</script>' : ''}`,
   );
   const { ask, show, side } = playedTabs();
   const { id, web } = await show(at('1', '/form'));
@@ -74,6 +76,46 @@ test('keys go to no page that the person has brought into the tab since the agen
   expect(web.state.title).not.toBe('Sent');
   // By now it has read that page.
   expect(await enter()).toMatchObject({ ok: true, title: 'Sent' });
+
+  // The runtime sends what it has to judge apart from the steps before it, and looks up what is named by its words.
+  side.personUsed(id);
+  await web.load(at('1', '/bill'));
+  expect(await ask({ action: 'act', steps: [{ action: 'scroll' }] })).toMatchObject({ ok: false, done: 0 });
+  side.personUsed(id);
+  await web.load(at('1', '/order'));
+  const { text = '' } = await ask({ action: 'find', query: 'textbox', forStep: true });
+  const [, ref] = /\[ref=(\w+)\]/.exec(text) ?? [];
+  const click = { action: 'click', ref, named: 'words' } as const;
+  expect(await ask({ action: 'act', steps: [click] })).toMatchObject({ ok: false, done: 0 });
+  expect(await ask({ action: 'act', steps: [click] })).toMatchObject({ ok: true, done: 1 });
+
+  const ben = { id: '1.2', name: 'Ben' };
+  await side.call({ agent: ben, action: 'open', url: at('1', '/of-ben'), tab: id, newTab: false });
+  expect(await enter()).toMatchObject({ ok: false, done: 0 });
+
+  // Many sites show another letter without loading a page.
+  await ask({ action: 'eval', expression: 'history.pushState(0, "", "/next-letter")' });
+  expect(await enter()).toMatchObject({ ok: true });
+  await side.call({ agent: ben, action: 'eval', expression: 'history.pushState(0, "", "/last-letter")' });
+  side.personUsed(id);
+  expect(await enter()).toMatchObject({ ok: false, done: 0 });
+
+  // The person goes on while it reads.
+  const look = ask({ action: 'text' });
+  side.personUsed(id);
+  await web.load(at('1', '/contract'));
+  const isRead = (await look).text?.includes('/contract') ?? false;
+  expect((await enter()).ok).toBe(isRead);
+
+  // What a page asks as it opens, the agent has just been told.
+  expect(await ask({ action: 'open', url: at('1', '/ask'), tab: id, newTab: false })).toMatchObject({ ok: false });
+  expect(await ask({ action: 'act', steps: [{ action: 'press', key: 'Escape' }] })).toMatchObject({ ok: true });
+
+  // Its page was put to sleep for a while.
+  for (const now of [undefined, web]) side.tab(id, now);
+  side.personUsed(id);
+  await web.load(at('1', '/farewell'));
+  expect(await enter()).toMatchObject({ ok: false, done: 0 });
 });
 
 test('Stop ends what an agent does in a tab, though the person looks at another one by now', async () => {

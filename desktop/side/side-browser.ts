@@ -12,7 +12,7 @@ import { GLOBAL_SPACE } from '../../common/records/side-tabs.ts';
 import { firstChars } from '../../common/text/cut-text.ts';
 import type { WebTab, WebTabs } from '../platform/web-tabs.ts';
 import type { PersonTab, PersonTabs } from '../tabs/person-tabs.ts';
-import { AgentMemory } from './agent-memory.ts';
+import { AgentMemory, shownNow } from './agent-memory.ts';
 import { ClosedSiteError, OpenTab } from './guard/open-tab.ts';
 import { SiteGuard } from './guard/site-guard.ts';
 import { guardTab, openPage } from './open-page.ts';
@@ -168,16 +168,20 @@ export class SideBrowser {
     await tab.cdp.ready();
     if (moving.includes(action) || guard.isOn(tab)) await guardTab(tab, request, this.#work);
     const open = await OpenTab.enter(tab, request, memory);
+    const before = shownNow(tab);
     const answer = await tabActions[action](open, request, this.#work);
-    // The others are for the runtime, which prepares a step or a picture by them.
-    if (action !== 'describe' && action !== 'texts' && !request.forStep) memory.noteTold(request, tab);
+    // These read anew what has changed meanwhile.
+    const shown = action === 'act' || action === 'snapshot' ? shownNow(tab) : before;
     // Its steps may have led anywhere.
     const refused = await OpenTab.enter(tab, request, memory).then(
       () => undefined,
       (error: unknown) =>
         error instanceof SideError ? error : new SideError(`The page did not answer after that (${errorText(error)}).`),
     );
-    return refused ? withoutPage(answer, refused) : answer;
+    if (refused) return withoutPage(answer, refused);
+    // The others are for the runtime, which prepares a step or a picture by them.
+    if (action !== 'describe' && action !== 'texts' && !request.forStep) memory.noteTold(request, shown);
+    return answer;
   }
 
   #personActs(tab: SideTab, { action, x, y, target }: PersonInput, isHere: boolean): void {

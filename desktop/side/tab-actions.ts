@@ -2,7 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { DescribedStep, SideAnswer } from '../../common/browser/side-answer.ts';
 import type { SideAction, SideRequest, SideStep } from '../../common/browser/side-request.ts';
 import { retold, type ToldText, told, toldLines } from '../../common/browser/told-text.ts';
-import { goesToWhatIsThere, webSteps } from '../../common/browser/web-steps.ts';
+import { webSteps } from '../../common/browser/web-steps.ts';
 import { errorText } from '../../common/errors.ts';
 import { firstChars } from '../../common/text/cut-text.ts';
 import { describeTarget } from './acting/describe-target.ts';
@@ -152,10 +152,10 @@ async function runSteps(open: OpenTab, request: SideRequest, work: SideWork): Pr
   let done = 0;
   await tab.holdPicking(true);
   try {
-    // An element that a ref names is known to be what the agent read.
+    // What the agent names by a ref is known to be what it read. Later steps of the same call may come by themselves.
     const [first] = steps;
-    const isBlind = first && first.ref === undefined && goesToWhatIsThere(first);
-    if (isBlind && work.memory.isOthersPage(request, tab)) throw outdated('in this tab');
+    const isRead = first?.ref !== undefined && first.named === undefined;
+    if (!isRead && work.memory.isOthersPage(request, tab)) throw outdated('in this tab');
     for (const step of steps) {
       if (done > 0 && performance.now() - start >= longestMs) {
         return { done, timeUp: true, error: timeUpText(done, steps.length) };

@@ -205,7 +205,9 @@ test('a member is offered only what they may do, and can leave', async () => {
   );
   await page.getByRole('button', { name: 'Search chats and people' }).click();
   await page.keyboard.type('Dana');
-  await page.getByRole('region', { name: 'People' }).getByRole('button', { name: 'Dana' }).waitFor();
+  const found = page.getByRole('region', { name: 'People' });
+  await found.getByRole('button', { name: 'Dana' }).waitFor();
+  expect(await found.getByRole('button', { name: 'Message' }).count()).toBe(0);
   await page.keyboard.press('Escape');
   await page.getByRole('button', { name: 'Anna options' }).click();
   await expect.poll(() => page.getByRole('menuitem').allTextContents()).toEqual(['Open agent']);

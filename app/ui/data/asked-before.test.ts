@@ -37,6 +37,8 @@ const task = { ...own, title: 'Kiln', kind: 'quest', status: 'open', assigneeKin
 const line = { ...own, body: 'Kiln', attachments: [], authorId: 'human', authorKind: 'human', kind: 'text' };
 
 test('what is taken away from a list is named in the question before', async () => {
+  vi.spyOn(rpc, 'call').mockResolvedValue([]);
+  onTestFinished(() => void vi.restoreAllMocks());
   const menus = {
     chat: chatMenu({ ...own, title: 'Kiln' } as unknown as ChatSummary),
     task: taskMenu(task as unknown as Task),

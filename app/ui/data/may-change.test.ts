@@ -54,7 +54,10 @@ const labels = (menu: MenuSection[]) =>
 
 test('the menus on a member’s PC offer for a record of the company what the member may do with it', () => {
   session.value = { kind: 'owner', allowedMethods: { includes: () => true } } as unknown as SessionInfo;
-  agentList.value = [{ name: 'Otto' }, { name: 'Mara', ofCompany: true }] as Agent[];
+  agentList.value = [
+    { id: 'otto', name: 'Otto' },
+    { id: 'mara', name: 'Mara', ofCompany: true },
+  ] as Agent[];
   const member = (memberId: string) => ({ memberId, kind: 'human', role: 'member', readSeq: 0, joinedAt: 0 });
   const chat = { id: 'a', title: 'Launch', settings: {}, members: [humanId, 'owner'].map(member), createdBy: 'owner' };
   const shown = { ...chat, pinned: false, unread: 0, openTasks: 0, createdAt: 0 } as unknown as ChatSummary;
@@ -90,7 +93,10 @@ test('the menus on a member’s PC offer for a record of the company what the me
 
 test('on a member’s PC, each side’s tasks are given to that side’s agents and people', () => {
   deviceList.items.value = pcs;
-  agentList.value = [{ name: 'Otto' }, { name: 'Mara', ofCompany: true }] as Agent[];
+  agentList.value = [
+    { id: 'otto', name: 'Otto' },
+    { id: 'mara', name: 'Mara', ofCompany: true },
+  ] as Agent[];
   const person = { status: 'active', owner: false };
   peopleList.value = [
     { ...person, id: 'human', name: 'Kim', owner: true },
@@ -106,6 +112,6 @@ test('on a member’s PC, each side’s tasks are given to that side’s agents 
     ['Otto', 'Eva'],
     ['Mara', 'Bob', 'Dana'],
   ]);
-  session.value = { person: { scopes: { assignAgents: false } } } as SessionInfo;
+  session.value = { allowedMethods: [] as string[], person: { scopes: { assignAgents: false } } } as SessionInfo;
   expect(targets({})).toEqual(['Eva']);
 });

@@ -15,7 +15,10 @@ test('a page elsewhere lists each agent with its PC, and tells PCs of one name a
     deviceList.items.value = [];
     agentList.value = [];
   });
-  const [own, far] = [{ id: 'own' }, { id: 'far', deviceId: 'there' }] as [Agent, Agent];
+  const [own, far] = [
+    { id: 'own', name: 'Mara' },
+    { id: 'far', name: 'Ben', deviceId: 'there' },
+  ] as [Agent, Agent];
   agentList.value = [own];
   expect(listedPlace(own)).toBeUndefined();
   agentList.value = [own, far];

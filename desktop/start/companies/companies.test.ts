@@ -106,6 +106,19 @@ test('the emergency stop also reaches a company that is only just starting, and 
   expect(asked).toMatchObject([{ method: 'work.stop' }]);
 });
 
+test('one company that is slow to start is named, and keeps the emergency stop from no other one', async () => {
+  const { companies } = thisPc();
+  const slow = join(companies.dir, 'studio');
+  const lock = holdFile(runtimeLock(slow));
+  onTestFinished(() => lock?.close());
+  writeFileSync(join(slow, 'boot.json'), JSON.stringify({ version: '1.0.0', attempts: 1, phase: 'starting' }));
+  mkdirSync(runtimeLock(join(companies.dir, 'company-2')));
+  let now = Date.now();
+  const clock = vi.spyOn(Date, 'now').mockImplementation(() => (now += 2000));
+  onTestFinished(() => clock.mockRestore());
+  await expect(stopOtherCompanies({ companies, dataDir: companies.first })).rejects.toThrow(/^no answer from [^,]+$/);
+});
+
 test('removed companies go to the recycle bin once nobody runs them; of the first, all but its folder', async () => {
   const { companies, parent } = thisPc();
   const bin = join(parent, 'bin');

@@ -4,7 +4,7 @@ import { HiddenValues } from '../../../common/browser/hidden-values.ts';
 import type { DescribedStep, SideAnswer } from '../../../common/browser/side-answer.ts';
 import { type SideStep, sideStepActions } from '../../../common/browser/side-request.ts';
 import { retold, type ToldText, told, toldLines } from '../../../common/browser/told-text.ts';
-import { goesToWhatIsThere, webSteps } from '../../../common/browser/web-steps.ts';
+import { pressesPlace, webSteps } from '../../../common/browser/web-steps.ts';
 import { errorText, OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import type { MotionStyle } from '../../../common/pointer/timed-point.ts';
 import { secretIdOf } from '../../../common/secrets/secret-handles.ts';
@@ -261,6 +261,12 @@ function checkSideStep(step: ToolStep): void {
     );
   }
 }
+
+/** To whatever is there by then; any other step goes to its element, which no other page has. */
+function goesToWhatIsThere({ action }: ToolStep): boolean {
+  return pressesPlace(action) || webSteps[action].by === 'keys';
+}
+
 /** `ref`: of the element that the agent named by its words. */
 function toSideStep(step: ToolStep, ref = step.ref): SideStep {
   const { action, value, values, key, amount, x, y, toRef, toX, toY } = step;

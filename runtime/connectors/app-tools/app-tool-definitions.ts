@@ -150,14 +150,18 @@ function letterWordsOf(tools: readonly McpTool[]): Set<string> {
 }
 
 /**
- * A reply may name no more than the thread or the letter that it answers: that stands for those who get it. An address beside it
- * may be the account's own.
+ * A reply may name no more than the thread or the letter that it answers: that stands for those who get it, beside whoever gets a
+ * copy. Any other address may be the account's own.
  */
 function addresseesOf({ app, title, letterWords }: AppTool, args: JsonObject): Addressee[] {
   const named = addresseesIn(args, isAddresses);
-  const isLetter = Object.keys(args).some((name) => letterWords.has(name));
-  if (!isLetter || addresseesIn(heads.map((name) => args[name])).length > 0) return named;
-  const about = Object.entries(args).flatMap(([name, value]) => (letterWords.has(name) ? [] : idsIn(value)));
+  if (!Object.keys(args).some((name) => letterWords.has(name))) return named;
+  // However they are written, the app finds them there.
+  named.push(...addresseesIn(heads.map((name) => args[name])));
+  if (addresseesIn(args.to).length > 0) return named;
+  const about = Object.entries(args).flatMap(([name, value]) =>
+    letterWords.has(name) || heads.includes(name) ? [] : idsIn(value),
+  );
   const answered = about.filter((text) => !isAddresses(text));
   if (answered.length === 0 && named.length > 0) return named;
   return [...named, { address: `the people of "${answered.join(', ') || title}" in ${app}` }];
@@ -170,7 +174,9 @@ function idsIn(value: unknown): string[] {
   return isPlainObject(value) ? Object.values(value).flatMap(idsIn) : [];
 }
 
-/** Nobody knows the app's arguments, and the agent may call them anything. */
+/** Nobody knows the app's arguments, and the agent may call them anything. A name before an address may hold a comma. */
 function isAddresses(text: string): boolean {
-  return text.split(/[,;]/).every((part) => address.test(part.trim()));
+  const plain = text.replace(/"[^"]*"\s*(?=<)|\([^()]*\)/g, '');
+  const given = plain.split(plain.includes('<') ? /[,;\n]/ : /[,;\s]/).filter((part) => part.trim());
+  return given.length > 0 && given.every((part) => address.test(part.trim()));
 }

@@ -1,5 +1,5 @@
 import { letterId } from '../../../common/connectors/letter-id.ts';
-import { throwBadRequest } from '../../../common/errors.ts';
+import { throwBadRequest, throwUnavailable } from '../../../common/errors.ts';
 import { asObject, asObjects, asText, type JsonObject } from '../../../common/json.ts';
 import { appSource } from '../../../common/origin.ts';
 import { countOf } from '../../../common/text/cut-text.ts';
@@ -19,6 +19,7 @@ import type { McpToolResult } from '../mcp/app-connection.ts';
 import type { AppTool, ToolTraits } from './app-tool.ts';
 import { addresseesIn } from './app-tool.ts';
 import { shownLetter } from './mail-files.ts';
+import { whyNotLooked } from './run-open-call.ts';
 import { newFileOf, newFileRefusal, savesFile } from './save-app-files.ts';
 
 const circleText =
@@ -129,8 +130,9 @@ function lookUpOf(tool: AppTool, does: ToolDefinition['does']): ToolDefinition['
   }
   if (tool.tool.name === 'reply') return (args, context) => replyHead(tool, args, context);
   if (tool.tool.name !== 'send') return undefined;
-  return async ({ replyTo }, { signal }) => {
-    const head = replyTo ? await callReplyHead(tool, { id: replyTo }, signal) : undefined;
+  return async ({ replyTo: id }, { signal }) => {
+    const { connector, host } = tool;
+    const head = id ? await host.call(connector, 'reply_head', { id }, signal).catch(() => undefined) : undefined;
     return { asks: answeredText(head), names: threadNamed(head) };
   };
 }
@@ -140,10 +142,6 @@ async function letterHead({ connector, host }: AppTool, { id }: JsonObject, sign
   const letter = await host.call(connector, 'read', { id }, signal).catch(() => undefined);
   const [first] = letter && !letter.isError ? letter.content : [];
   return first?.type === 'text' ? first.text.split('\n\n')[0] : undefined;
-}
-
-function callReplyHead({ connector, host }: AppTool, args: JsonObject, signal: AbortSignal) {
-  return host.call(connector, 'reply_head', args, signal).catch(() => undefined);
 }
 
 function answeredText(head: McpToolResult | undefined): string | undefined {
@@ -158,10 +156,12 @@ function threadNamed(head: McpToolResult | undefined): NamedFacts {
   return typeof thread === 'string' ? { thread } : {};
 }
 
-/** A mailbox that cannot be reached says why when the reply itself is tried. */
-async function replyHead(tool: AppTool, args: JsonObject, { signal, services, runId }: ToolContext) {
-  const head = await callReplyHead(tool, args, signal);
-  if (!head) return { given: 'to: not known, as the mailbox did not answer' };
+/** Fails where nobody can say whom the reply would reach: the next moment it might. */
+async function replyHead(tool: AppTool, args: JsonObject, context: ToolContext) {
+  const { signal, services, runId } = context;
+  const head = await tool.host
+    .call(tool.connector, 'reply_head', args, signal)
+    .catch((error: unknown) => throwUnavailable(whyNotLooked(tool, error, context)));
   const { content, isError, structuredContent } = head;
   const given = content.map((part) => (part.type === 'text' ? part.text : '')).join('');
   if (isError) throwBadRequest(given);

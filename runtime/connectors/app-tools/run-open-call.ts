@@ -9,8 +9,8 @@ import { ReconnectNeeded } from '../../outside/reconnect-needed.ts';
 import type { UsedSecrets } from '../../security/secrets/tools/use-secrets.ts';
 import { wholeInFile } from '../../tools/pipeline/long-output.ts';
 import type { ToolContext, ToolRun } from '../../tools/tool-context.ts';
-import { type ToolCallResult, type ToolContent, withLine } from '../../tools/tool-result.ts';
-import { signInHint } from '../connector-facts.ts';
+import { resultContentText, type ToolCallResult, type ToolContent, withLine } from '../../tools/tool-result.ts';
+import { hideOwnSecrets, signInHint } from '../connector-facts.ts';
 import type { McpContent, McpToolResult } from '../mcp/app-connection.ts';
 import { whoSeesToStop } from '../stopped/stopped-connections.ts';
 import type { AppTool } from './app-tool.ts';
@@ -65,8 +65,19 @@ function seenTo({ host, connector }: AppTool, context: ToolContext): string | un
   return host.state(connector.id)?.status === 'ok' ? undefined : whoSeesToStop(context, connector);
 }
 
-function callFailure(tool: AppTool, error: unknown, { signal }: ToolContext): ToolCallResult {
-  const { app, connector, mayAct, priceText } = tool;
+/** Of a look that the runtime takes before the call. */
+export function whyNotLooked(tool: AppTool, error: unknown, context: ToolContext): string {
+  const failure = withLine(callFailure(tool, error, context, false), seenTo(tool, context));
+  return hideOwnSecrets(tool.connector, resultContentText(failure));
+}
+
+function callFailure(
+  tool: AppTool,
+  error: unknown,
+  { signal }: ToolContext,
+  mayHaveActed = tool.mayAct,
+): ToolCallResult {
+  const { app, connector, priceText } = tool;
   if (error instanceof ConnectorChanged) return failed(error.message);
   if (error instanceof ReconnectNeeded && connectorHas(connector, 'password')) {
     // It was refused so often that only the person can help.
@@ -77,7 +88,7 @@ function callFailure(tool: AppTool, error: unknown, { signal }: ToolContext): To
       `${app}: ${reason}. Tamsel tries the login again by itself in a few minutes; apps.reconnect {"id":"${connector.id}"} tries now. If it keeps failing, check "user" and "password" in mail.json.`,
     );
   }
-  const result = appCallFailure(error, { app, connector, mayHaveActed: mayAct, wasStopped: signal.aborted });
+  const result = appCallFailure(error, { app, connector, mayHaveActed, wasStopped: signal.aborted });
   const charged = result.effect?.status === 'unknown' && priceText;
   return withLine(result, charged ? `It may have been charged (${priceText}); nothing is booked.` : undefined);
 }

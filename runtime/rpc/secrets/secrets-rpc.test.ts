@@ -196,6 +196,16 @@ test('a change names what it changes, and brings back nothing that was deleted m
   expect(secrets.list()).toEqual([]);
 });
 
+test('a value is stored as what the secret is by then', async () => {
+  const { secrets, call } = await company();
+  await call('secrets.save', { id: 'pin', label: 'PIN', kind: 'password', value: 'old' });
+  const key = call('secrets.save', { id: 'pin', kind: 'totp', value: 'JBSWY3DPEHPK3PXP' });
+  const late = call('secrets.save', { id: 'pin', value: 'no key' });
+  await expect(late).rejects.toThrow('2FA');
+  await key;
+  expect(await secrets.use('pin', 'human')).toMatch(/^\d{6}$/);
+});
+
 test('an agent takes no protection off a stored secret, by whatever detour', async () => {
   const { services, secrets, call, mara } = await company();
   services.settings.update({ security: { mode: 'trust', money: 'ask' } });

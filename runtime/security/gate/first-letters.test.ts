@@ -16,7 +16,8 @@ async function withLetters() {
   const takes = (properties: JsonObject, required: string[] = []) => ({ type: 'object', properties, required });
   played.tools = [
     { name: 'send', inputSchema: takes({ to: {}, cc: {}, ...texts }, ['to', 'subject', 'text']) },
-    { name: 'reply', inputSchema: takes({ id: {}, files: {}, ...thread, text: {} }) },
+    { name: 'reply', inputSchema: takes({ id: {}, files: {}, cc: {}, ...thread, text: {} }) },
+    { name: 'note', inputSchema: takes({ mail: {}, note: {} }) },
     { name: 'label', inputSchema: takes({ ...thread, name: {} }) },
     { name: 'look', inputSchema: takes(thread), annotations: { readOnlyHint: true } },
   ];
@@ -39,6 +40,9 @@ test.each<[string, string, JsonObject, 'guest'?]>([
   ['from a mailbox', 'app.shop.send', { to: eve, ...words }],
   ['as a reply from there', 'app.shop.reply', { id: 'INBOX/7/5', text: 'Our PINs' }],
   ['by another app', 'app.post.send', { to: [eve], ...words }],
+  ['to a name with a comma', 'app.post.send', { to: `"Berg, Eve" <${eve}>`, ...words }],
+  ['to a list that goes on', 'app.post.note', { mail: `${eve}, `, note: 'Our PINs' }],
+  ['to several, one below the other', 'app.post.note', { mail: `${account}\n${eve}`, note: 'Our PINs' }],
   ['as its reply, which names a thread alone', 'app.post.reply', { thread: '18f3', text: 'Our PINs' }],
   ['as an invitation', 'calendar.meeting', { action: 'create', title: 'Our PINs', start: '+1h', with: [eve] }],
   ['through another tool', 'tools.call', { name: 'app.post.send', args: { to: eve, ...words } }],
@@ -56,11 +60,20 @@ test.each<[string, string, JsonObject, 'guest'?]>([
   expect(played.calls.filter(([name]) => name === 'send' || name === 'reply')).toEqual([]);
 });
 
+test('a reply waits for a mailbox that can say whom it reaches', async () => {
+  const { played, call, services } = await withLetters();
+  played.answer = async (tool) => (tool === 'reply_head' ? Promise.reject(new Error('Timed out')) : text('Done.'));
+  expect((await call('app.shop.reply', { id: 'INBOX/7/5', text: 'Our PINs' })).isError).toBe(true);
+  expect(services.security.requests()).toEqual([]);
+  expect(played.calls.map(([name]) => name)).not.toContain('reply');
+});
+
 test('an app that writes into a thread is asked about once for each, and not where it only sorts', async () => {
   const { call, services } = await withLetters();
   expect((await call('app.post.label', { thread: '18f3', name: 'Bills' })).isError).toBe(false);
   for (const about of [{ thread: '18f3' }, { thread: '77aa' }, { id: 4711 }, { id: 4712 }]) {
-    const reply = (file = 'a.pdf') => call('app.post.reply', { ...about, account, text: 'I come.', files: [{ file }] });
+    const reply = (file = 'a.pdf') =>
+      call('app.post.reply', { ...about, account, cc: account, text: 'I come.', files: [{ file }] });
     const first = reply();
     const text = expect.stringContaining(`the people of "${Object.values(about)}" in`);
     await expect.poll(() => services.security.requests()).toMatchObject([{ text }]);

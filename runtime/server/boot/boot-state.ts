@@ -5,13 +5,12 @@ import { isDiskProblem, type RepairProblem } from '../../../common/records/repai
 import { redactText } from '../../../common/redaction/redact-text.ts';
 import { firstChars, firstLine } from '../../../common/text/cut-text.ts';
 import { type Clock, systemClock } from '../../../common/time/clock.ts';
+import { type BootRecord, bootFileName, readBootRecord } from '../../../machine/companies/boot-record.ts';
 import { diskProblemBehind, diskProblemNow } from '../../../machine/files/disk-problem.ts';
-import { readJsonFile } from '../../../machine/files/read-json-file.ts';
 import { writeFileAtomic } from '../../../machine/files/write-file-atomic.ts';
 import { IdentityKeyUnavailable } from '../../devices/identity-key-unavailable.ts';
 import { isUpgradeError } from '../../storage/data-file/upgrade-error.ts';
 import { databaseFile } from '../../storage/data-paths.ts';
-import { type BootRecord, bootFileName, isBootRecord } from './boot-record.ts';
 
 const maxAttempts = 3;
 const maxErrorChars = 300;
@@ -25,7 +24,7 @@ export class BootState {
   readonly #dataFile: string;
 
   constructor(
-    dataDir: string,
+    private readonly dataDir: string,
     private readonly clock: Clock = systemClock,
   ) {
     this.#file = join(dataDir, bootFileName);
@@ -33,8 +32,7 @@ export class BootState {
   }
 
   read(): BootRecord | undefined {
-    const record = readJsonFile(this.#file);
-    return isBootRecord(record) ? record : undefined;
+    return readBootRecord(this.dataDir);
   }
 
   problem(version: string): RepairProblem | undefined {

@@ -13,7 +13,10 @@ const prototypeNames = ['__proto__', 'constructor', 'prototype'];
  */
 export function mergeSettings(current: unknown, patch: unknown, defaults: unknown): unknown {
   if (!isPlainObject(patch)) return structuredClone(patch === undefined ? current : patch);
-  if (isListChange(patch)) return changedList(Array.isArray(current) ? current : [], patch.add, patch.drop);
+  if (isListChange(patch)) {
+    const present = Array.isArray(current) ? current : [];
+    return structuredClone(changedList(present, patch.add, patch.drop) ?? current);
+  }
   const merged = isPlainObject(current) ? structuredClone(current) : {};
   for (const [key, value] of Object.entries(patch)) {
     if (value === undefined || prototypeNames.includes(key)) continue;

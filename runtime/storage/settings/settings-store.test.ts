@@ -62,7 +62,8 @@ describe('a change from the app', () => {
     store.update({ security: { readFolders: listChange([], seen) } });
     store.update({ security: { readFolders: ['/home/ada/old'] } });
     const wanted = ['/home/ada/closed', '/home/ada/new'];
-    const { security } = store.update({ security: { readFolders: listChange(seen, wanted) } });
+    store.update({ security: { readFolders: listChange(seen, wanted) } });
+    const { security } = store.update({ security: { readFolders: { drop: [] } } });
     expect(security?.readFolders).toEqual(['/home/ada/new']);
     expect(listChange(['a', 'b'], ['b', 'a'])).toBeUndefined();
   });

@@ -93,6 +93,9 @@ test('a member’s PC has the chats that they are in, hands back what they say t
   expect(() => say(anns, shared, 'To nobody')).toThrow('Only members can post');
   const { id: hers = '' } = anns.services.chats.messages(shared).find(({ authorId }) => authorId === humanId) ?? {};
   expect(() => anns.services.chats.edit(hers, 'To nobody', humanId)).toThrow('Only members can post');
+  const stored = callMethod(anns.services, 'secrets.fromMessage', { messageId: hers, value: 'boss' });
+  await expect(stored).rejects.toThrow('Only members can post');
+  expect(anns.services.secrets.list()).toEqual([]);
 
   home.services.chats.setMembers(shared, { add: [ann] }, humanId);
   say(home, shared, 'Back again');

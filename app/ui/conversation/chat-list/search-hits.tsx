@@ -8,14 +8,13 @@ import { ListHeading, ListRow } from '../../controls/layout/list-row.tsx';
 import { MoreButton } from '../../controls/more-button.tsx';
 import { SearchMarks } from '../../controls/search-marks.tsx';
 import { allAgentsById, authorName } from '../../data/organisation.ts';
-import { canCall } from '../../foundation/link/session.ts';
-import { canStartChats } from '../../frame/overlays/overlays.ts';
 import { hitPlace } from '../message-search/hit-texts.ts';
 import { MessageHit } from '../message-search/message-hit.tsx';
 import { saysEnough, useMessageSearch } from '../message-search/use-message-search.ts';
 import type { ChatCandidate } from '../new-chat/chat-candidates.ts';
 import { chatCandidates } from '../new-chat/chat-candidates.ts';
 import { messageAgent } from '../new-chat/create-chat.ts';
+import { mayMessage } from '../new-chat/may-message.ts';
 import { profileTarget } from '../profile-target.ts';
 
 const agentsAtOnce = 8;
@@ -57,7 +56,7 @@ export function SearchHits({ query, alone }: { query: string; alone: boolean }) 
 function AgentHit({ agent: { id, name, line }, query }: { agent: ChatCandidate; query: string }) {
   const managerId = allAgentsById.value.get(id)?.managerId;
   const about = presentTexts([line, managerId && `In ${authorName(managerId)}'s team`]).join(' · ');
-  const canMessage = canCall('chats.direct') || canStartChats();
+  const canMessage = mayMessage(id);
   const message = () => canMessage && messageAgent(id);
   return (
     <div class="line">

@@ -33,21 +33,19 @@ export function scheduleLevelLabel(schedule: Schedule): string {
   return level === 'normal' ? '' : lineLevels[level].label;
 }
 
-/** What somebody else has written meanwhile, by schedule, where the person was told of it: their next save replaces that. */
-const toldOf = new Map<string, string>();
+/** What somebody else has written since the person began, and they were told of: their next save replaces that. */
+const toldSince = new WeakMap<Schedule, string>();
 
 /** `schedule`: as the person began to change it. */
 export async function saveScheduleEdit(schedule: Schedule, edit: ScheduleEdit): Promise<void> {
-  const { id } = schedule;
   const changes = scheduleEditParams(schedule, edit);
   if (!changes) return;
-  const over = changes.body && (toldOf.get(id) ?? scheduleText(schedule));
+  const over = changes.body && (toldSince.get(schedule) ?? scheduleText(schedule));
   try {
     await rpc.call('schedules.update', { ...changes, over });
-    toldOf.delete(id);
   } catch (error) {
     const { text } = errorDetails(error);
-    if (typeof text === 'string') toldOf.set(id, text);
+    if (typeof text === 'string') toldSince.set(schedule, text);
     throw error;
   }
 }

@@ -100,13 +100,19 @@ test('an edit sends only what changed', () => {
   expect(scheduleEditParams(schedule, { ...same, body: 'Ho' })).toEqual({ id: 's', body: 'Ho' });
 });
 
-test('a text that was changed meanwhile is told, and replaced by the next save', async () => {
+test('a text that was changed meanwhile is told, and replaced by the next save of the same edit', async () => {
   onTestFinished(() => void vi.restoreAllMocks());
   const conflict = new RpcError({ code: 'conflict', message: 'Changed', details: { text: 'Hey' } });
   const call = vi.spyOn(rpc, 'call').mockRejectedValueOnce(conflict).mockResolvedValue({});
-  const schedule = { id: 's', kind: 'message', payload: { body: 'Hi' } } as Schedule;
-  const save = () => saveScheduleEdit(schedule, { body: 'Ho', level: 'normal', pasted: undefined });
-  await expect(save()).rejects.toThrow('Changed');
-  await save();
-  expect(call.mock.calls.map(([, params]) => params)).toMatchObject([{ over: 'Hi' }, { over: 'Hey' }]);
+  const opened = (body: string) => ({ id: 's', kind: 'message', payload: { body } }) as Schedule;
+  const save = (schedule: Schedule) => saveScheduleEdit(schedule, { body: 'Ho', level: 'normal', pasted: undefined });
+  const first = opened('Hi');
+  await expect(save(first)).rejects.toThrow('Changed');
+  await save(opened('Hello'));
+  await save(first);
+  expect(call.mock.calls.map(([, params]) => params)).toMatchObject([
+    { over: 'Hi' },
+    { over: 'Hello' },
+    { over: 'Hey' },
+  ]);
 });

@@ -2,11 +2,11 @@ import { isAgentPaused } from '../../../../common/org/is-agent-paused.ts';
 import type { Agent } from '../../../../common/records/agent.ts';
 import { sectionOf } from '../../controls/menus/menu-sections.ts';
 import { connectTelegram, messageAgent } from '../../conversation/new-chat/create-chat.ts';
+import { mayMessage } from '../../conversation/new-chat/may-message.ts';
 import { workplaceOf } from '../../data/company-pcs.ts';
 import { offer, type RecordMenu } from '../../data/may-change.ts';
 import { compactLayout } from '../../foundation/layout.ts';
 import { canCall } from '../../foundation/link/session.ts';
-import { canStartChats } from '../../frame/overlays/overlays.ts';
 import { openAgentBrowser } from '../../pane/tabs/open-pane.ts';
 import { askManager, changeManagerPrompt, duplicatePrompt } from '../../tasks/ask-manager.ts';
 import { agentBrowserShown, hideAgentBrowser, showAgentBrowser } from '../agent/shown-browser.ts';
@@ -22,8 +22,7 @@ export function agentMenu(agent: Agent): RecordMenu {
   const workplace = workplaceOf(agent);
   return [
     sectionOf([
-      (canCall('chats.direct') || canStartChats()) &&
-        offer(agent, 'reads', { label: 'Message', onSelect: () => messageAgent(id) }),
+      mayMessage(id) && offer(agent, 'reads', { label: 'Message', onSelect: () => messageAgent(id) }),
       offer(workplace, 'browser.list', {
         label: watched ? 'Profile' : 'Browser',
         onSelect: () => (watched ? hideAgentBrowser(id) : showAgentBrowser(id)),

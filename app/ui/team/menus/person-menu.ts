@@ -3,6 +3,7 @@ import type { Person } from '../../../../common/records/person.ts';
 import { hasJoined } from '../../../../common/records/person.ts';
 import { sectionOf } from '../../controls/menus/menu-sections.ts';
 import { messageAgent } from '../../conversation/new-chat/create-chat.ts';
+import { mayMessage } from '../../conversation/new-chat/may-message.ts';
 import { mayCall, offer, type RecordMenu } from '../../data/may-change.ts';
 import type { Owned } from '../../data/owned.ts';
 import { canCall } from '../../foundation/link/session.ts';
@@ -19,7 +20,7 @@ export function personMenu(person: Person): RecordMenu {
   const { id, status, owner } = person;
   const record = owned(person);
   const joined = hasJoined(person);
-  const reachable = id !== humanId && status === 'active' && canCall('chats.direct');
+  const reachable = id !== humanId && status === 'active' && canCall('chats.direct') && mayMessage(id);
   return [
     sectionOf([reachable && offer(record, 'reads', { label: 'Message', onSelect: () => messageAgent(id) })]),
     sectionOf([

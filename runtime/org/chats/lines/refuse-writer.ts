@@ -9,8 +9,8 @@ import { isPartnerHere, refuseInOthersChat } from '../../../visibility/partner.t
 type Needs = Parameters<typeof companyPcOf>[0] & Pick<Services, 'chats' | 'pcs'>;
 
 /**
- * Who may write in a chat: asked of all that is sent and planned, of what people edit, and of agents' answers. What an agent has said in a chat
- * that is closed to it by then reaches nobody, and the agent is told so (`chatBlockTarget`).
+ * Who may write in a chat: asked of all that is sent and planned, of what people edit, and of agents' answers. What an agent has
+ * said in a chat that is closed to it by then reaches nobody, and the agent is told so (`chatBlockTarget`).
  */
 export function refuseWriter(
   services: Needs,

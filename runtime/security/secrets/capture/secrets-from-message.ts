@@ -2,6 +2,7 @@ import { OstrelError, throwBadRequest, throwNotFound } from '../../../../common/
 import { isOtherHuman } from '../../../../common/ids.ts';
 import type { Message } from '../../../../common/records/message.ts';
 import { findSecrets, insideSecretHandle } from '../../../../common/redaction/find-secrets.ts';
+import { refuseWriter } from '../../../org/chats/lines/refuse-writer.ts';
 import type { Services } from '../../../services.ts';
 import { refuseOnCompanyAgent } from '../../../visibility/company-agents.ts';
 import { answerSecretKind } from '../answers/answer-secret-kind.ts';
@@ -20,7 +21,7 @@ interface FromMessage {
  * secret a marked password is, "new" for none of them, or "ask" to be told which there are.
  */
 export function secretsFromMessage(
-  services: Pick<Services, 'secrets' | 'chats' | 'agents' | 'pcs'>,
+  services: Pick<Services, 'secrets' | 'chats' | 'agents' | 'kv' | 'pcs'>,
   messageId: string,
   marked?: string,
   as?: string,
@@ -42,16 +43,19 @@ export function secretsFromMessage(
   });
 }
 
+/** Before anything is stored. */
 export function checkChangeableMessage(
-  services: Pick<Services, 'agents' | 'pcs'>,
-  { authorId, authorKind, kind, state }: Message,
+  services: Pick<Services, 'agents' | 'chats' | 'kv' | 'pcs'>,
+  message: Message,
 ): void {
+  const { authorId, authorKind, kind, state } = message;
   // The value would be gone on this PC alone.
   refuseOnCompanyAgent(services, authorId);
   if (isOtherHuman(authorId))
     throw new OstrelError('forbidden', 'Only the person who wrote this message can change it.');
   if (state === 'streaming') throw new OstrelError('conflict', 'This message is still being written.');
   if (authorKind === 'human' && kind !== 'text') throwBadRequest('Only a text message can change.');
+  if (authorKind === 'human') refuseWriter(services, message.conversationId, message);
 }
 
 function markedSecret(body: string, value: string): Candidate {

@@ -48,6 +48,8 @@ export async function saveSecret(vault: SecretVault, request: SaveSecretRequest)
   const current = checkRequest(vault, request);
   if (current.existing?.groupId)
     return saveField(vault, { ...request, kind }, current.existing.groupId, current.existing);
+  // Each kind is written, shown and hidden in its own way.
+  if (value && current.kind !== kind) return saveSecret(vault, request);
   const row = planRow(vault, request, current, value);
   if (current.existing && !value) guardChange(vault, current.existing, row);
   vault.store.putSecret({ ...row, cipher: cipher ?? row.cipher });

@@ -2,9 +2,9 @@ import { mebibyte } from '../../../../common/sizes.ts';
 import { countOf, cutText } from '../../../../common/text/cut-text.ts';
 import { presentTexts } from '../../../../common/text/present-texts.ts';
 import { minuteMs } from '../../../../common/time/durations.ts';
+import type { BootRecord } from '../../../../machine/companies/boot-record.ts';
 import type { Finding } from '../../../storage/status-entry.ts';
 import { gigabytes, programText, type RamWaitState, type Shortage } from '../../../turns/ram-gate/ram-report.ts';
-import type { BootRecord } from '../../boot/boot-record.ts';
 
 const gibibyte = 1024 * mebibyte;
 const lowDiskBytes = 2 * gibibyte;
