@@ -79,7 +79,7 @@ function widgetAnswer({ widget }: Task, { reply, choice, decline }: Omit<CardAns
     case 'choice':
       return dropUndefined({ choice, other: choice === undefined ? text : reply });
     default:
-      return dropUndefined({ done: true, note: reply });
+      return isPressed ? { done: true } : { value: reply };
   }
 }
 
