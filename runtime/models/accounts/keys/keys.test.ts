@@ -49,8 +49,8 @@ test('a key whose entry cannot be written does not stay behind, and a variable m
   expect(secrets.list()).toEqual([]);
 
   const fromEnv = { provider: 'openai', envVar: 'OPENAI_API_KEY' };
-  const { id } = await accounts.add(fromEnv);
-  expect([(await accounts.add(fromEnv)).id, await accounts.apiKey(id)]).toEqual([id, key]);
+  const account = await accounts.add(fromEnv);
+  expect([(await accounts.add(fromEnv)).id, await accounts.apiKey(account)]).toEqual([account.id, key]);
 });
 
 test('the accounts follow settings.json, and none goes while a part of the file is not applied', async () => {
@@ -80,12 +80,23 @@ test('the answer of a server that the account no longer has is dropped', async (
   const services = await testServices();
   const [slow, good] = [await testModelServer({ keys: [] }), await testModelServer({ keys: [] })];
   const { id } = await services.accounts.add({ provider: 'ollama', baseUrl: slow.baseUrl });
+  await stateOf(services, id).toBe('ok');
   slow.intercept = () => ({ hang: true });
+  const before = slow.traffic.length;
   const stale = services.accounts.check(id);
+  await expect.poll(() => slow.traffic.length).toBeGreaterThan(before);
   services.settings.update({ providers: { [id]: { url: good.baseUrl } } });
   await stateOf(services, id).toBe('ok');
   await slow.close();
   expect(await stale).toMatchObject({ state: 'ok' });
+});
+
+test('a call that still knows the old server of an account gets no key for it', async () => {
+  const { accounts, settings } = await testServices();
+  const before = await accounts.add({ provider: 'openai', apiKey: key, baseUrl: 'https://old.test/v1' });
+  settings.update({ providers: { [before.id]: { url: 'https://new.test/v1' } } });
+  await expect(accounts.apiKey(before)).rejects.toThrow('changed');
+  expect(await accounts.apiKey(accounts.require(before.id))).toBe(key);
 });
 
 test('an account follows its secret: deleted, back with a wrong value, mended', async () => {
