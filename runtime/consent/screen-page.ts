@@ -50,8 +50,7 @@ export function screenPage({ elements, touched, careful, keeps }: Screen): PageF
   const texts = elements.filter((one) => !isField(one) && !one.file && one.name);
   const others = elements.filter((one) => one !== touched);
   const code = touched && takesCode(touched) ? 'own' : others.some(takesCode) ? 'near' : undefined;
-  const isLong = (one: ScreenElement) =>
-    careful || one.cut || one.multiline || isWrittenText(one.name, textIn(one));
+  const isLong = (one: ScreenElement) => careful || one.cut || one.multiline || isWrittenText(one.name, textIn(one));
   const entered = elements.filter((one) => one.file || (isField(one) && textIn(one)));
   const facts = {
     focusEditable: !keeps && touched?.role === 'textbox' && isComposed(touched),

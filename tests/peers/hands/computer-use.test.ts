@@ -44,7 +44,14 @@ test.each(['works', 'hangs'])('Stop lets go of what an agent drags, also when it
   await quiet();
   const drag = () =>
     computer.activity.run(doing, (signal) =>
-      computer.input.drag({ from: { x: 100, y: 100 }, to: { x: 700, y: 500 }, durationMs: 8000, caller: cody, target: undefined, signal }),
+      computer.input.drag({
+        from: { x: 100, y: 100 },
+        to: { x: 700, y: 500 },
+        durationMs: 8000,
+        caller: cody,
+        target: undefined,
+        signal,
+      }),
     );
   const stopped = expect(drag()).rejects.toThrow('Stopped by the person');
   await expect.poll(held, { timeout: 5000 }).toBe(256);
