@@ -3,7 +3,6 @@ import type { Account } from '../../../../common/records/account.ts';
 import { guarded } from '../../../../machine/log/log.ts';
 import type { AccountsService } from '../accounts-service.ts';
 import { forgetAccount } from '../remove-account.ts';
-import type { HeldLogin } from './homes/login-files.ts';
 
 /** Two accounts that hold the same login become one. Gives the function that stops this. */
 export function keepTwinsMerged(accounts: AccountsService): () => void {
@@ -34,25 +33,12 @@ function sameLogins(accounts: Account[]): Account[][] {
   return [...groups.values()].filter((group) => group.length > 1);
 }
 
-/**
- * One address may belong to two organisations, so nothing is merged without a look at the login files. Whose login does not say
- * which has a twin only where there is one.
- */
+/** One address may belong to two organisations, so nothing is merged without a look at the login files. */
 function mergeGroup(accounts: AccountsService, group: Account[]): void {
   const { homes } = accounts.signIns;
   const logins = group.sort(keptFirst).map((account) => ({ account, ...homes.held(account) }));
-  const owners = new Set(logins.flatMap(({ who }) => who ?? []));
-  if (owners.size < 2) mergeLogins(accounts, logins);
-  else
-    for (const owner of owners)
-      mergeLogins(
-        accounts,
-        logins.filter(({ who }) => who === owner),
-      );
-}
-
-function mergeLogins(accounts: AccountsService, [kept, ...twins]: (HeldLogin & { account: Account })[]): void {
-  if (!kept) return;
+  const [kept, ...twins] = logins;
+  if (!kept || new Set(logins.flatMap(({ who }) => who ?? [])).size > 1) return;
   const { home } = twins.reduce((newest, login) => (login.at > newest.at ? login : newest), kept).account;
   for (const { account } of twins) forgetAccount(accounts, account, { twinOf: kept.account.id });
   if (home !== kept.account.home) accounts.save({ ...kept.account, home });

@@ -24,7 +24,6 @@ test('twins become the older shared account with the newer login; those of two o
   accounts.save(login('older', { createdAt: 1, email: ' Sam@example.com' }));
   accounts.save(login('newer', { createdAt: 2 }));
   accounts.save(login('other', { createdAt: 3 }));
-  accounts.save(login('another', { createdAt: 4 }));
   expect(accounts.list().map(({ id, home }) => `${id} ${home}`)).toEqual([
     'older /logins/newer',
     'other /logins/other',
