@@ -1,6 +1,7 @@
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
+import { deferred } from '../../../../common/deferred.ts';
 import { errorText } from '../../../../common/errors.ts';
 import { testModelServer } from '../../../../tests/support/test-model-server.ts';
 import { testServices } from '../../../../tests/support/test-services.ts';
@@ -117,6 +118,29 @@ test('an account follows its secret: deleted, back with a wrong value, mended', 
 
   await services.accounts.remove(id);
   expect([services.accounts.list(), services.secrets.list().length]).toEqual([[], 1]);
+});
+
+test('a new key is tried at once, and a late refusal of the one before says nothing of it', async () => {
+  const services = await testServices();
+  const server = await testModelServer({ keys: [key] });
+  const store = (value: string) => services.secrets.save({ id: 'mine', label: 'Mine', kind: 'api_key', value });
+  await store(key);
+  const { id } = await services.accounts.add({ provider: 'openai', baseUrl: server.baseUrl, apiKey: 'secret://mine' });
+  await stateOf(services, id).toBe('ok');
+
+  const late = deferred<void>();
+  const wrong = 'sk-wrong-0123456789';
+  server.intercept = (request) => (request.key === wrong ? late.promise.then(() => ({ status: 401 })) : undefined);
+  const tries = () => expect.poll(() => server.traffic.filter((request) => request.key === wrong).length);
+  await store(wrong);
+  await tries().toBe(1);
+  const stale = services.accounts.check(id);
+  await tries().toBe(2);
+  await store(key);
+  await stateOf(services, id).toBe('ok');
+  late.resolve();
+  await stale;
+  expect(services.accounts.get(id)?.state).toBe('ok');
 });
 
 test('a media key is refused only by 401, and an undecided probe changes nothing', async () => {
