@@ -194,7 +194,7 @@ function placeOfSecret(windows: readonly (number | undefined)[], { services }: T
   return { names: namesOf(window), into: `The stored value goes into: ${windowName(window)}` };
 }
 
-function otherWindowError(): OstrelError {
+export function otherWindowError(): OstrelError {
   return new OstrelError(
     'conflict',
     'Another window came to the front since this step was asked for, so nothing was done. I look at computer.windows and take the step again.',
