@@ -6,6 +6,7 @@ import { dropUndefined } from '../../../../common/columns.ts';
 import { normalizeMarks } from '../../../../common/dictation/marks.ts';
 import { errorText, OstrelError } from '../../../../common/errors.ts';
 import { systemId } from '../../../../common/ids.ts';
+import { keepNewest } from '../../../../common/keep-newest.ts';
 import { origins } from '../../../../common/origin.ts';
 import { textPortion } from '../../../../common/portion.ts';
 import type { Hearing } from '../../../../common/records/hearing.ts';
@@ -21,6 +22,11 @@ import { isAudioOrVideo } from '../../facts/file-types.ts';
 import { hearerElsewhere, hearingRetryable, mayBeBilled, noUsableText } from '../hearing-errors.ts';
 
 const maxRetries = 5;
+const mostTasks = 200;
+/** Where somebody may say a task. */
+const quickSources = new Set<string | undefined>(
+  [origins.intake, origins.phone, origins.float].map(({ source }) => source),
+);
 /** After a restart, an older voice note only gets its mark. */
 const resumeWithinMs = dayMs;
 
@@ -43,6 +49,8 @@ interface VoiceNote {
 /** Hears a message or a quick task that is only a recording, and writes the words into it. */
 export class VoiceNoteTranscripts {
   readonly #running = new Set<string>();
+  /** Of tasks that are only a recording, also when it has ended. */
+  readonly #tasks = new Map<string, Promise<unknown>>();
   readonly #waits = new Set<unknown>();
   readonly #subscriptions: (() => void)[];
   #stopped = false;
@@ -54,12 +62,24 @@ export class VoiceNoteTranscripts {
     this.#subscriptions = [
       services.bus.on('message.created', (line) => this.#onMessage(line)),
       // A new task is heard where it was made.
-      services.bus.on('task.upserted', (task) => !cameFromElsewhere(task) && this.#onTask(task)),
+      services.bus.on('task.upserted', (task) => !cameFromElsewhere(task) && void this.heard(task)),
     ];
   }
 
   busy(): boolean {
     return this.#running.size > 0;
+  }
+
+  /** Ends when a quick task that is only a recording has its words, or nobody could hear it; at once for any other. */
+  async heard({ id, origin, rev, notes }: Pick<TaskView, 'id' | 'origin' | 'rev' | 'notes'>): Promise<void> {
+    if (!this.#tasks.has(id) && quickSources.has(origin?.source) && rev === 0 && !notes) {
+      const task = this.services.tasks.repo.get(id);
+      const file = task?.files?.find(({ mime }) => isAudioOrVideo(mime));
+      if (!task || !file || !isNamedAfter(task, file.name)) return;
+      const write = (words: Hearing) => writeTitle(this.services, id, file.name, words);
+      keepNewest(this.#tasks.set(id, this.#hear({ key: `t:${id}`, fileId: file.fileId, write })), mostTasks);
+    }
+    await this.#tasks.get(id);
   }
 
   /** One more try for a line that was given up. Says whether its words were written. */
@@ -93,15 +113,6 @@ export class VoiceNoteTranscripts {
       ...this.#noteOf(line, file),
       unheard: (elsewhere) => markUnheard(this.services, line.id, file.fileId, elsewhere),
     });
-  }
-
-  #onTask({ id, origin, rev, notes }: TaskView): void {
-    if (origin?.source !== origins.intake.source || rev !== 0 || notes) return;
-    const task = this.services.tasks.repo.get(id);
-    const file = task?.files?.find(({ mime }) => isAudioOrVideo(mime));
-    if (!task || !file || !isNamedAfter(task, file.name)) return;
-    const write = (words: Hearing) => writeTitle(this.services, id, file.name, words);
-    void this.#hear({ key: `t:${id}`, fileId: file.fileId, write });
   }
 
   /** A recording that is not on this disk is heard on the PC it comes from. */

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { errorText } from '../../../../common/errors.ts';
 import { humanId } from '../../../../common/ids.ts';
+import { origins } from '../../../../common/origin.ts';
 import type { Message } from '../../../../common/records/message.ts';
 import { attachmentOf } from '../../../../common/records/message.ts';
 import { mebibyte } from '../../../../common/sizes.ts';
@@ -119,6 +120,20 @@ test('a quick task from a recording is named by its first sentence', async () =>
   const { task } = quickTask(services, { text: '', attachments: [attachmentOf(await record())] }, humanId);
   await idle();
   expect(services.tasks.get(task.id)).toMatchObject({ title: 'Order 2.5 kg of tea.', notes });
+});
+
+test('what was said to the bubble is given to somebody once its words are there, however late', async () => {
+  const { services, service, record, waits } = await dictating();
+  const words = 'Water the plants.';
+  (await service()).answer(transcriptions, { status: 429 }, { json: { text: words } });
+  const attachments = [attachmentOf(await services.files.put(Buffer.from('a picture'), 'screen-1.png'))];
+  attachments.push(attachmentOf(await record()));
+  const { task } = quickTask(services, { text: '', attachments, origin: origins.float }, humanId);
+  expect(task).toMatchObject({ title: 'note.wav', assigneeKind: 'team' });
+  const titles: string[] = [];
+  services.bus.on('task.upserted', ({ title, assigneeKind }) => assigneeKind === 'agent' && titles.push(title));
+  await services.ownership.place(task.id);
+  expect([waits, titles]).toEqual([[1], [words]]);
 });
 
 test('an attached recording says why it has no transcript, and is tried again after a wait', async () => {
