@@ -1,6 +1,6 @@
 import '../browsers/live-browser.css';
 import './screen-pane.css';
-import { useEffect, useState } from 'preact/hooks';
+import { useEffect, useLayoutEffect, useState } from 'preact/hooks';
 import { errorText } from '../../../../common/errors.ts';
 import type { ScreenPicture } from '../../../../common/records/computer-state.ts';
 import { Button } from '../../controls/button.tsx';
@@ -72,7 +72,7 @@ function SwitchButton({ label, run }: { label: 'Stop' | 'Resume'; run(): Promise
 function useWindowLive(isUsed: boolean): boolean {
   const isLive = () => !document.hidden && (isUsed || document.hasFocus());
   const [live, setLive] = useState(isLive);
-  useEffect(() => {
+  useLayoutEffect(() => {
     const look = () => setLive(isLive());
     look();
     return together(
