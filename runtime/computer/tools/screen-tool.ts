@@ -132,7 +132,7 @@ export function atScreen(tool: ScreenTool): ToolDefinition {
     async lookUp(args, context) {
       const isOpen = verdictFor(context, { capability: 'computer', app: anyProgram }) === 'open';
       if (context.deviceId) return isOpen ? {} : lookThere(tool.name, args, context);
-      if (tool.isBlind(args)) await checkSeen(context);
+      if (tool.isBlind(args) && !context.services.computer.activity.stopped) await checkSeen(context);
       const { apps: named } = context;
       if (isOpen && !named) return {};
       const apps = await appsNow(args, context).catch(() => []);
@@ -157,7 +157,7 @@ export function atScreen(tool: ScreenTool): ToolDefinition {
       const { computer, secrets } = services;
       const summary = attempt(() => secrets.redact(tool.describe(args, context).summary)) ?? tool.name;
       const shown = { agent: agent.name, agentId: agent.id, fromDevice: fromPc, summary, signal };
-      const result = await computer.activity.run(shown, async (both) => {
+      const work = async (both: AbortSignal) => {
         const before = askedOf(context);
         const working = { ...context, signal: both };
         if (before) {
@@ -173,6 +173,10 @@ export function atScreen(tool: ScreenTool): ToolDefinition {
         const done = toToolResult(await tool.run(args, working));
         if (!done.isError && tool.findsPlace(args)) computer.looks.note(computerActor(context));
         return done;
+      };
+      const result = await computer.activity.run(shown, work).catch((error) => {
+        if (computer.activity.stopped) computer.halted.add(context);
+        throw error;
       });
       return withLine(
         result,
