@@ -188,9 +188,8 @@ export class Ownership {
   async #place(taskId: string): Promise<void> {
     const { services } = this;
     const placeHere = async () => {
-      const made = services.tasks.repo.get(taskId);
       // Nobody could say whose work it is, nor do it, before its words are there.
-      if (made) await services.voiceNotes.heard(made);
+      await services.voiceNotes.heard(taskId);
       const task = services.tasks.repo.get(taskId);
       return task && watchesHere(services, task) ? placeTeamTask(services, taskId) : undefined;
     };

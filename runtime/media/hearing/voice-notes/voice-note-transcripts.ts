@@ -23,6 +23,8 @@ import { hearerElsewhere, hearingRetryable, mayBeBilled, noUsableText } from '..
 
 const maxRetries = 5;
 const mostTasks = 200;
+/** The place of their ids, until their hearing has ended. */
+const unheardTasks = 'unheard-tasks';
 /** Where somebody may say a task. */
 const quickSources = new Set<string | undefined>(
   [origins.intake, origins.phone, origins.float].map(({ source }) => source),
@@ -62,7 +64,7 @@ export class VoiceNoteTranscripts {
     this.#subscriptions = [
       services.bus.on('message.created', (line) => this.#onMessage(line)),
       // A new task is heard where it was made.
-      services.bus.on('task.upserted', (task) => !cameFromElsewhere(task) && void this.heard(task)),
+      services.bus.on('task.upserted', (task) => !cameFromElsewhere(task) && this.#onTask(task)),
     ];
   }
 
@@ -70,16 +72,13 @@ export class VoiceNoteTranscripts {
     return this.#running.size > 0;
   }
 
-  /** Ends when a quick task that is only a recording has its words, or nobody could hear it; at once for any other. */
-  async heard({ id, origin, rev, notes }: Pick<TaskView, 'id' | 'origin' | 'rev' | 'notes'>): Promise<void> {
-    if (!this.#tasks.has(id) && quickSources.has(origin?.source) && rev === 0 && !notes) {
-      const task = this.services.tasks.repo.get(id);
-      const file = task?.files?.find(({ mime }) => isAudioOrVideo(mime));
-      if (!task || !file || !isNamedAfter(task, file.name)) return;
-      const write = (words: Hearing) => writeTitle(this.services, id, file.name, words);
-      keepNewest(this.#tasks.set(id, this.#hear({ key: `t:${id}`, fileId: file.fileId, write })), mostTasks);
-    }
-    await this.#tasks.get(id);
+  /** Ends when the words of a task that is only a recording stand in it, or nobody could hear it; at once for any other. */
+  async heard(taskId: string): Promise<void> {
+    // By then a new task has begun to be heard.
+    await undefined;
+    // One that a stop cut off is begun anew, once.
+    if (!this.#tasks.has(taskId) && this.services.kv.delete(unheardTasks, taskId)) this.#hearTask(taskId);
+    await this.#tasks.get(taskId);
   }
 
   /** One more try for a line that was given up. Says whether its words were written. */
@@ -91,7 +90,8 @@ export class VoiceNoteTranscripts {
 
   /** At start, for the hearings that a stop cut off. The mark comes first: a recording is never tried at every start. */
   resume(): void {
-    const { chats, clock } = this.services;
+    const { chats, clock, kv } = this.services;
+    kv.deleteOlder(unheardTasks, clock.now() - resumeWithinMs);
     for (const line of chats.messageStore.unheardVoiceNotes()) {
       const file = this.#recordingOf(line);
       if (!file) continue;
@@ -113,6 +113,24 @@ export class VoiceNoteTranscripts {
       ...this.#noteOf(line, file),
       unheard: (elsewhere) => markUnheard(this.services, line.id, file.fileId, elsewhere),
     });
+  }
+
+  #onTask({ id, origin, rev, notes }: TaskView): void {
+    const isNew = quickSources.has(origin?.source) && rev === 0 && !notes && !this.#tasks.has(id);
+    if (!isNew || !this.#hearTask(id)) return;
+    const { kv, clock } = this.services;
+    kv.set(unheardTasks, id, true, clock.now());
+    void this.#tasks.get(id)?.then(() => this.#stopped || kv.delete(unheardTasks, id));
+  }
+
+  /** False when it is not only a recording. */
+  #hearTask(id: string): boolean {
+    const task = this.services.tasks.repo.get(id);
+    const file = task?.files?.find(({ mime }) => isAudioOrVideo(mime));
+    if (!task || !file || !isNamedAfter(task, file.name)) return false;
+    const write = (words: Hearing) => writeTitle(this.services, id, file.name, words);
+    keepNewest(this.#tasks.set(id, this.#hear({ key: `t:${id}`, fileId: file.fileId, write })), mostTasks);
+    return true;
   }
 
   /** A recording that is not on this disk is heard on the PC it comes from. */

@@ -11,6 +11,7 @@ import { gate } from '../../../../fakes/model-server/steps.ts';
 import { callMethod } from '../../../../tests/support/call-method.ts';
 import { editMessage } from '../../../org/chats/lines/edit-line.ts';
 import { quickTask } from '../../../tasks/quick-add/quick-task.ts';
+import { Ownership } from '../../../tasks/watch/ownership.ts';
 import { hearingCompany, transcriptions } from '../hearing.test-support.ts';
 import { VoiceNoteTranscripts } from './voice-note-transcripts.ts';
 
@@ -122,18 +123,34 @@ test('a quick task from a recording is named by its first sentence', async () =>
   expect(services.tasks.get(task.id)).toMatchObject({ title: 'Order 2.5 kg of tea.', notes });
 });
 
-test('what was said to the bubble is given to somebody once its words are there, however late', async () => {
-  const { services, service, record, waits } = await dictating();
+test.each([
+  ['however late', false],
+  ['also after a stop in between', true],
+])('what was said to the bubble is given to somebody once its words are there, %s', async (_, stops) => {
+  const { services, service, record } = await dictating();
   const words = 'Water the plants.';
   (await service()).answer(transcriptions, { status: 429 }, { json: { text: words } });
+  const waiting = gate();
+  services.voiceNotes.stop();
+  services.voiceNotes = new VoiceNoteTranscripts(services, {
+    set: (next) => [waiting.open(), stops || setImmediate(next)],
+    clear() {},
+  });
   const attachments = [attachmentOf(await services.files.put(Buffer.from('a picture'), 'screen-1.png'))];
   attachments.push(attachmentOf(await record()));
   const { task } = quickTask(services, { text: '', attachments, origin: origins.float }, humanId);
   expect(task).toMatchObject({ title: 'note.wav', assigneeKind: 'team' });
+  await waiting.wait;
+  if (stops) {
+    services.voiceNotes.stop();
+    services.ownership.stop();
+    services.voiceNotes = new VoiceNoteTranscripts(services);
+    services.ownership = new Ownership(services);
+  }
   const titles: string[] = [];
   services.bus.on('task.upserted', ({ title, assigneeKind }) => assigneeKind === 'agent' && titles.push(title));
   await services.ownership.place(task.id);
-  expect([waits, titles]).toEqual([[1], [words]]);
+  expect(titles).toEqual([words]);
 });
 
 test('an attached recording says why it has no transcript, and is tried again after a wait', async () => {
