@@ -476,6 +476,18 @@ test('Stop ends also what waits on the screen after the step of another tool', a
   expect(text).toContain('Stopped by the person');
 });
 
+test.each([
+  ['computer.screenshot', {}],
+  ['computer.key', { keys: 'Tab' }],
+])('whom Stop has kept from the screen is woken by Resume, as it told the person: %s', async (tool, args) => {
+  const { services, call } = await screen('gedit', []);
+  await callMethod(services, 'computer.stop');
+  expect((await call(tool, args)).text).toContain('Stopped by the person');
+  expect(services.wakes.dueAgents()).toEqual([]);
+  await callMethod(services, 'computer.resume');
+  expect(services.wakes.dueAgents()).toHaveLength(1);
+});
+
 test('an element is found by its name, and a field is not taken for its label', async () => {
   const nodes = elements(
     { name: 'OK' },
