@@ -63,7 +63,7 @@ export class ModelServer {
   withheld: string[] = [];
   respond?: Responder;
   /** Comes before everything else, on every path: a provider that is down, or a listing that hangs. */
-  intercept?: (request: HttpRequest) => Refusal | { hang: true } | undefined;
+  intercept?: (request: HttpRequest) => Refusal | { hang: true } | undefined | Promise<Refusal | undefined>;
   /** Answers the requests to the decision API. */
   decide: Decider = agreeable;
   /** Answers the requests for embeddings. */
@@ -138,7 +138,8 @@ export class ModelServer {
     const wire = this.#wire(wireName ?? ('anthropic-version' in http.headers ? 'messages' : 'chat'));
     const isPlan = http.path === planPath;
     if (isPlan) for (const header of planHeaders(this.planUsage)) response.setHeader(...header);
-    const refusal = this.intercept?.(http) ?? this.#keyRefusal(http) ?? (isPlan ? planRefusal(http) : undefined);
+    const refusal =
+      (await this.intercept?.(http)) ?? this.#keyRefusal(http) ?? (isPlan ? planRefusal(http) : undefined);
     if (refusal) return 'hang' in refusal ? undefined : refuse(response, wire, refusal);
     if (http.method === 'POST' && http.path.endsWith('/divaduriv')) return this.#serveDecision(http, response);
     if (http.path.endsWith('/embeddings')) return sendJson(response, 200, this.embed(http.body));

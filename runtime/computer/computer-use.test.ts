@@ -36,7 +36,9 @@ test('Stop from the phone ends what runs, looks too, and holds over a restart un
   delete helper.answers.type;
   delete helper.answers.tree;
   const look = computer.activity.run(doing, (signal) => computer.uiTree({ caller: cody, sight: everything, signal }));
-  const typing = computer.activity.run(doing, (signal) => computer.input.type('Grüße', { caller: cody, signal }));
+  const typing = computer.activity.run(doing, (signal) =>
+    computer.input.type('Grüße', { caller: cody, target: undefined, signal }),
+  );
   await vi.waitFor(() => expect(helper.ops).toContain('type'));
 
   const refused = 'Stopped by the person: computer use on this PC is paused until they press Resume.';
@@ -52,7 +54,7 @@ test('Stop from the phone ends what runs, looks too, and holds over a restart un
   const again = restart();
   expect(await stateOf(services)).toMatchObject({ stopped: true, stoppedFrom: 'a phone' });
   await expect(again.activity.run(doing, async () => again.windows())).rejects.toThrow(refused);
-  await expect(again.input.click({ x: 1, y: 1, caller: cody })).rejects.toThrow(refused);
+  await expect(again.input.click({ x: 1, y: 1, caller: cody, target: undefined })).rejects.toThrow(refused);
   await expect(callMethod(services, 'computer.preview', {}, callers.agent(cody.id))).rejects.toThrow(refused);
   await expect(callMethod(services, 'computer.preview', { forAgents: true })).rejects.toThrow(refused);
   await expect(callMethod(services, 'computer.resume', {}, callers.agent(cody.id))).rejects.toThrow(
@@ -81,7 +83,8 @@ test('the person sees who is at the screen, not more often than each second, and
 
 test('two agents share one mouse in turn', async () => {
   const { computer } = await desktop();
-  const click = (caller: typeof cody) => computer.input.click({ x: 5, y: 5, motion: 'instant', caller });
+  const click = (caller: typeof cody) =>
+    computer.input.click({ x: 5, y: 5, motion: 'instant', caller, target: undefined });
   await click(cody);
   vi.advanceTimersByTime(5000);
   const refusal = await click(vera).catch((error) => error);
@@ -105,7 +108,7 @@ const persons: [seen: object, refusal: string | undefined][] = [
 
 test.each(persons)('with %j seen of the person, a click hears %s', async (seen, refusal) => {
   const { helper, computer } = await desktop({ presence: seen });
-  const click = computer.input.click({ x: 5, y: 5, caller: cody });
+  const click = computer.input.click({ x: 5, y: 5, caller: cody, target: undefined });
   if (!refusal) {
     await expect(click).resolves.toMatchObject({ window: 7 });
     return;
@@ -126,7 +129,8 @@ test('a touch in the midst of a scroll says how far it came', async () => {
 test('a point of the last picture becomes a point of the screen', async () => {
   const picture = { data: '', mime: 'image/jpeg', width: 1600, height: 900, x: 1920, y: 0, srcWidth: 3840 } as const;
   const { computer, helper } = await desktop({ screenshot: picture });
-  const click = () => computer.input.click({ x: 100, y: 50, coords: 'screenshot', motion: 'instant', caller: cody });
+  const click = () =>
+    computer.input.click({ x: 100, y: 50, coords: 'screenshot', motion: 'instant', caller: cody, target: undefined });
   await computer.preview({});
   await expect(click()).rejects.toThrow('No screenshot yet');
   await computer.screenshot({ caller: cody, sight: everything });
@@ -202,7 +206,7 @@ test('what a killed runtime left held down is let go at the next start', async (
   restart();
   expect(helper.ops).not.toContain('release');
   delete helper.answers.path;
-  void computer.input.drag({ from: { x: 1, y: 1 }, to: { x: 9, y: 9 }, caller: cody });
+  void computer.input.drag({ from: { x: 1, y: 1 }, to: { x: 9, y: 9 }, caller: cody, target: undefined });
   await vi.waitFor(() => expect(helper.ops).toContain('path'));
   restart();
   await vi.waitFor(() => expect(helper.ops.at(-1)).toBe('release'));
@@ -224,7 +228,9 @@ test("nor does one of another company's agent, whose page may lie beside this on
 test('a helper that hangs at Stop makes room for one that lets go', async () => {
   const { services, helper, computer } = await desktop();
   delete helper.answers.key;
-  const pressing = expect(computer.input.key('shift', { caller: cody })).rejects.toThrow('Stopped by the person');
+  const pressing = expect(computer.input.key('shift', { caller: cody, target: undefined })).rejects.toThrow(
+    'Stopped by the person',
+  );
   await vi.waitFor(() => expect(helper.ops).toContain('key'));
   await callMethod(services, 'computer.stop');
   await pressing;

@@ -3,7 +3,7 @@ import { type HandsResults, isInputOp, type WindowRecord } from '../../common/de
 import type { UiNode } from '../../common/desktop/ui-node.ts';
 import { OstrelError, throwBadRequest, throwUnavailable } from '../../common/errors.ts';
 import type { MaskedText } from '../../common/portion.ts';
-import type { ScreenPicture } from '../../common/records/computer-state.ts';
+import type { ComputerState, ScreenPicture } from '../../common/records/computer-state.ts';
 import { answerWithin } from '../../common/time/answer-within.ts';
 import { markHands, wereHandsBusy } from '../../machine/companies/hands-mark.ts';
 import { guardedAsync } from '../../machine/log/log.ts';
@@ -15,6 +15,7 @@ import type { ComputerActor } from './computer-actor.ts';
 import type { SeenElement } from './elements/element-refs.ts';
 import { RefTables } from './elements/ref-tables.ts';
 import { nodeLine, renderTree } from './elements/render-tree.ts';
+import { HaltedTurns } from './halted-turns.ts';
 import type { HelperClient } from './helper/helper-client.ts';
 import { HelperRoute, openAppNames } from './helper/helper-route.ts';
 import { type Asking, InputDriver } from './input/input-driver.ts';
@@ -68,6 +69,7 @@ type Needed = Pick<
   Services,
   | ('secrets' | 'supervisor' | 'log' | 'paths' | 'outside' | 'security' | 'host' | 'clock')
   | ('kv' | 'bus' | 'settings' | 'agents' | 'people' | 'pointers' | 'devices' | 'pcs')
+  | ('wakes' | 'runs' | 'tasks')
 >;
 
 /** Sees and operates this PC's screen for agents. The person comes first, and their Stop holds for all of it. */
@@ -79,6 +81,7 @@ export class ComputerUse {
   readonly lease: InputLease;
   readonly windowMemory = new WindowMemory();
   readonly looks = new LastLooks();
+  readonly halted: HaltedTurns;
   readonly input: InputDriver;
   readonly platform: NodeJS.Platform;
   readonly broker: DesktopBroker;
@@ -108,6 +111,7 @@ export class ComputerUse {
     const route = new HelperRoute({ services, platform, helper: options.helper, secure, spawn });
     const release = () => guardedAsync(log, 'buttons and keys not let go after Stop', () => letGo(route));
     this.activity = new ComputerActivity(services, () => void release());
+    this.halted = new HaltedTurns(services);
     if (this.canControl() && wereHandsBusy(services.paths.data)) void release();
     this.helper = guardedHelper(route, this.activity, services.paths.data);
     this.lease = new InputLease((window) => this.windowMemory.titleOf(window));
@@ -123,6 +127,13 @@ export class ComputerUse {
       checkControl: (what) => this.checkControl(what),
       pace: () => settings.get().pointer?.pace,
     });
+  }
+
+  /** The person lets agents go on here. */
+  resume(): ComputerState {
+    const state = this.activity.resume();
+    this.halted.goOn();
+    return state;
   }
 
   /** What no model may read goes out of a text before it is cut. */

@@ -33,6 +33,10 @@ export function playedDesktop(services: Services, process: string, nodes: UiNode
     tree: () => ({ hwnd: 7, title: 'Letter', nodes: state.nodes, truncated: false }),
     find: (args) => ({ hwnd: 7, nodes: named(args), truncated: false }),
     focused: () => ({ hwnd: 7, nodes: state.nodes.filter(({ focused }) => focused) }),
+    focus_window({ hwnd }) {
+      state.windows = state.windows.map((one) => ({ ...one, foreground: one.hwnd === hwnd }));
+      return { focused: true };
+    },
     act: ({ rid }) => ({ element: state.nodes.find((node) => node.rid === rid) }),
     type: undefined,
     key: undefined,

@@ -14,6 +14,8 @@ export interface ScreenElement {
   value?: string;
   /** What the step types there. */
   typed?: string;
+  /** It takes several lines, as a letter does and no name or number. */
+  multiline?: boolean;
   /** It holds more than `value` says. */
   cut?: boolean;
   /** Its value names files. */
@@ -48,7 +50,7 @@ export function screenPage({ elements, touched, careful, keeps }: Screen): PageF
   const texts = elements.filter((one) => !isField(one) && !one.file && one.name);
   const others = elements.filter((one) => one !== touched);
   const code = touched && takesCode(touched) ? 'own' : others.some(takesCode) ? 'near' : undefined;
-  const isLong = (one: ScreenElement) => careful || one.cut || isWrittenText(one.name, textIn(one));
+  const isLong = (one: ScreenElement) => careful || one.cut || one.multiline || isWrittenText(one.name, textIn(one));
   const entered = elements.filter((one) => one.file || (isField(one) && textIn(one)));
   const facts = {
     focusEditable: !keeps && touched?.role === 'textbox' && isComposed(touched),

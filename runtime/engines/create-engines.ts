@@ -20,7 +20,7 @@ interface RealEngine extends Engine {
 export function createEngines(services: Services, { fake }: { fake: boolean }): EngineRegistry {
   const { outside, clock } = services;
   const api: ApiEngineOptions = {
-    apiKey: async ({ id }) => services.accounts.apiKey(id),
+    apiKey: async (account) => services.accounts.apiKey(account),
     fetch: modelFetch(outside),
     clock,
   };

@@ -9,7 +9,8 @@ const [withTeam, withAgent, withPerson] = [
 const [person, agent] = [{ kind: 'human' }, { kind: 'agent' }];
 
 test.each([
-  ['the agent who gets it a moment later', [withTeam, withAgent], [person], 'direct 1.1.2'],
+  ['the agent who gets it a moment later, where it stands', [withTeam, withAgent], [person, agent], 'room 1.1.7'],
+  ['an agent that has not come there', [withAgent], [person], 'direct 1.1.2'],
   ['the assistant, about a to-do of the person', [withPerson], [person, agent], 'room 1.1.7'],
   ['nobody where there is no agent', [withPerson], [person], undefined],
 ])('a call about a new task reaches %s', async (_, states, members, chat) => {

@@ -67,14 +67,16 @@ export class BubbleWork {
     return { id: tasks[0]?.id };
   }
 
-  /** Where an agent can be called about a task: its own agent, or who else is in its chat. Nothing without an agent. */
+  /**
+   * Where an agent can be called about a task: in the task's own chat, so that it knows what the call is about. Nothing
+   * without an agent.
+   */
   async chatAbout(taskId: string): Promise<string | undefined> {
     const { assigneeKind, assigneeId } = await this.#placed(taskId);
-    if (assigneeKind === 'agent' && assigneeId) {
-      return (await this.rpc.call('chats.direct', { memberId: assigneeId }, chatMs)).id;
-    }
     const { id, members } = await this.rpc.call('chats.thread', { taskId }, chatMs);
-    return members.some(({ kind, leftAt }) => kind === 'agent' && leftAt === undefined) ? id : undefined;
+    if (members.some(({ kind, leftAt }) => kind === 'agent' && leftAt === undefined)) return id;
+    const isAgents = assigneeKind === 'agent' && assigneeId;
+    return isAgents ? (await this.rpc.call('chats.direct', { memberId: assigneeId }, chatMs)).id : undefined;
   }
 
   /** A new task gets its agent a moment after it was made. */

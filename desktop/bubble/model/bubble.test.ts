@@ -2,6 +2,7 @@ import { readdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { deferred } from '../../../common/deferred.ts';
+import { OstrelError } from '../../../common/errors.ts';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
 import type { Rectangle } from '../../platform/shell.ts';
 import { HeldFolder } from '../held-folder.ts';
@@ -197,6 +198,16 @@ test('a silent hold sends nothing that was kept before', async () => {
   await bar.act({ act: 'hear', take: 1 });
   await bar.act({ act: 'hold' });
   expect(await bar.act({ act: 'quick', take: 2 })).toMatchObject({ look: 'panel' });
+  expect(work.addTask).not.toHaveBeenCalled();
+});
+
+test('what nothing here can hear is not sent as if it were understood', async () => {
+  const { bar, takes, work } = bubble();
+  takes.set(1, take());
+  work.hear.mockRejectedValue(new OstrelError('unavailable', 'Not set up.', { details: { deaf: true } }));
+  await bar.act({ act: 'hold' });
+  const view = await bar.act({ act: 'quick', take: 1 });
+  expect(view).toMatchObject({ look: 'panel', note: expect.stringContaining('No speech to text is set up') });
   expect(work.addTask).not.toHaveBeenCalled();
 });
 

@@ -3,7 +3,7 @@ import { isDeepStrictEqual } from 'node:util';
 import { attempt } from '../../../common/attempt.ts';
 import type { WindowTarget } from '../../../common/desktop/desktop-api.ts';
 import type { BubbleGesture } from '../../../common/desktop/web-tab-record.ts';
-import { errorText } from '../../../common/errors.ts';
+import { errorText, OstrelError } from '../../../common/errors.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { type Timers, unrefTimers } from '../../../common/time/timers.ts';
@@ -126,6 +126,7 @@ const shotNote = 'A picture of this screen goes along. Press it to leave it out.
 const sentShotNote = 'Sent, with a picture of this screen.';
 const silentNote = 'Nothing heard – say it again or type it.';
 const heldNote = 'Recording kept – its words come as soon as it is heard; Send takes it along as audio.';
+const deafNote = 'No speech to text is set up (Settings › Models). Type it, or Send takes it along as audio.';
 
 /** What the person is putting together for the company. */
 interface Draft {
@@ -555,7 +556,7 @@ export class Bubble {
       if (hearing !== this.#hearing) return undefined;
       log(`bubble hear failed: ${said(error)}`);
       this.#held.add(sound);
-      this.#note = heldNote;
+      this.#note = isDeaf(error) ? deafNote : heldNote;
       return sound;
     } finally {
       this.#heardNow--;
@@ -648,7 +649,8 @@ export class Bubble {
     const spoken = { ...newDraft(), shots: this.#holdShot ? [this.#holdShot] : [] };
     this.#holdShot = undefined;
     const kept = await this.#hear(take, spoken);
-    const isHeard = spoken.text.trim() !== '' || kept !== undefined;
+    // Nobody would ever learn what a sound says that nothing here can hear.
+    const isHeard = spoken.text.trim() !== '' || (kept !== undefined && this.#note !== deafNote);
     if (isHeard && (await this.#send(spoken.text, false, spoken, kept ? [kept] : []))) {
       // The closed bubble shows no notes.
       if (this.#tellOfShot(spoken, sentShotNote)) this.#place('panel');
@@ -667,5 +669,8 @@ export class Bubble {
 function joined(text: string, more: string): string {
   return [text.trim(), more.trim()].filter(Boolean).join(' ');
 }
+
+/** Until the person has set something up. */
+const isDeaf = (error: unknown) => error instanceof OstrelError && error.details?.deaf === true;
 
 const said = (error: unknown) => errorText(error) || 'error';

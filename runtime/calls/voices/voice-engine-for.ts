@@ -29,7 +29,7 @@ export function voiceEngineFor(services: Services, plan: Omit<VoicePlan, 'config
   if (id === 'gpt-live') return onKey(gptLive(services, account, mute));
 
   return onKey(async (config, events, _, signal) => {
-    const apiKey = await services.accounts.apiKey(account.id);
+    const apiKey = await services.accounts.apiKey(account);
     if (!apiKey) throw new OstrelError('unavailable', `Realtime voice needs the API key of ${account.label}.`);
     const play = (pcm: Uint8Array) => leg.onAudio?.(pcm);
     const access = { services, key: apiKey, baseUrl: serverBaseUrl(account), model, play };

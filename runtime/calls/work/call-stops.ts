@@ -2,11 +2,13 @@ import { workStopHoldMs } from '../../../common/calls/call-constants.ts';
 import { withStop, withStopLeft } from '../../../common/calls/record-changes.ts';
 import { callRecordOf } from '../../../common/chats/call-lines.ts';
 import { humanId } from '../../../common/ids.ts';
+import { listPortion } from '../../../common/portion.ts';
 import type { LiveActivity } from '../../../common/records/activity.ts';
 import type { CallRecord, CallStop, CallStoppedWork } from '../../../common/records/call.ts';
 import type { Message } from '../../../common/records/message.ts';
 import { hasEnded } from '../../../common/records/split.ts';
 import { inQuotes } from '../../../common/text/in-quotes.ts';
+import { presentTexts } from '../../../common/text/present-texts.ts';
 import { asLines } from '../../../common/text/wording.ts';
 import { hourMs, minuteMs } from '../../../common/time/durations.ts';
 import type { Timers } from '../../../common/time/timers.ts';
@@ -258,7 +260,8 @@ function resumeNote(
   const left = doing
     ? `(I was running: ${briefly(doing)} – check what it left half done)`
     : '(check what my stopped turn left half done)';
-  const titles = parts.slice(0, shownParts).map((title) => inQuotes(title));
+  const { items, rest } = listPortion(parts, shownParts, (left) => `${left} more`);
+  const titles = presentTexts([...items.map((title) => inQuotes(title)), rest]);
   return asLines([
     ran ? `${stopped} ${left}.` : `${stopped}, before I had started on what was handed to me.`,
     titles.length > 0 && `My parts ${titles.join(', ')} were stopped too – I start them again if the work goes on.`,

@@ -14,7 +14,6 @@ import { joined, pricedRows } from '../../consent/screen-words.ts';
 import type { OutOfSight, StepFacts } from '../../consent/step-facts.ts';
 import { entersText } from '../../consent/step-kinds.ts';
 import { paymentSight } from '../../consent/way-to-pay.ts';
-import { Yes } from '../../security/gate/yes.ts';
 import {
   isBrowser,
   isFileShortcut,
@@ -58,20 +57,22 @@ interface ScreenCommit {
 
 /**
  * Asks before a step that would send, publish or pay, by the same rules as in a browser, and before one that types into a
- * shell or writes a password. Throws the refusal.
+ * shell or writes a password. Throws the refusal. Gives the window that was judged: no other may get the step. Nothing where
+ * nobody had to look, and for a mouse that nobody was asked about: it may be at a frame, which lies over other windows.
  */
-export async function approveScreenStep(context: ToolRun, step: ScreenCommit): Promise<Yes> {
+export async function approveScreenStep(context: ToolRun, step: ScreenCommit): Promise<number | undefined> {
   const { action, value, at, from } = step;
   const key = step.key && driverKeys(step.key);
   refusePaste(context, key ?? '', 'computer.type');
   await approveCommands(context, step);
   await approveFormula(context, step);
   await approveWritten(context, { ...step, key });
-  if (!commitChecksOn(context)) return Yes.to(context.agent.id);
+  if (!commitChecksOn(context)) return undefined;
   const { secrets } = context.services;
 
   let front: number | undefined;
   let window: number | undefined;
+  let pressed: number | undefined;
   let isAnswered = false;
   const target = async (): Promise<Omit<StepFacts, 'action'>> => {
     if (isAnswered) await backToWork(context, front);
@@ -84,9 +85,10 @@ export async function approveScreenStep(context: ToolRun, step: ScreenCommit): P
     const slid = from && (await readAt(from));
     const facts = slid && paymentSight(slid) === 'shown' ? slid : await readAt(at);
     window = facts.window;
+    pressed = from ? topmostAt(windows, from)?.hwnd : window;
     return facts;
   };
-  return approveStep(
+  const { named } = await approveStep(
     context,
     { action, key, value },
     {
@@ -98,6 +100,7 @@ export async function approveScreenStep(context: ToolRun, step: ScreenCommit): P
       isOutdated: () => false,
     },
   );
+  return named || !at ? pressed : undefined;
 }
 
 /** What is typed into a terminal runs as a command does, and so may what a click or a drag pastes there. */

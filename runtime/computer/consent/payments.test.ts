@@ -64,6 +64,12 @@ test.each<[string, Element, string, object]>([
   expect(did()).toEqual([]);
 });
 
+test('a slide that was allowed begins in no window that has come up since', async () => {
+  const { asked, helper } = await screen('shop-app', elements(...bill(), slider), moneyAsks);
+  await asked('computer.drag', { x1: 5, y1: 65, x2: 300, y2: 65 }, () => {});
+  expect(helper.calls.find(({ op }) => op === 'path')?.args).toMatchObject({ end: 'drag', target: 7 });
+});
+
 test('in Secure mode nothing is paid as if it were a message', async () => {
   const mayWrite = { mode: 'secure', computer: 'yes', message: 'yes', publish: 'yes' } as const;
   const shows = elements(

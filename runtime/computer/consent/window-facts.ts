@@ -121,7 +121,7 @@ function isSubject({ role, name = '', aid = '' }: UiNode): boolean {
 }
 
 export function readNode(node: UiNode, beside: readonly UiNode[]): ScreenElement {
-  const { name = '', aid = '', role, value, toggle, selected, cut, rect } = node;
+  const { name = '', aid = '', role, value, toggle, selected, cut, multiline, rect } = node;
   // A window's title may name the price, but stands in no row with others.
   const place = rect && node.p >= 0 && { top: rect[1], bottom: rect[1] + rect[3] };
   const [, field = '', file] = (role === 'button' && chosenFile.exec(name)) || [];
@@ -135,7 +135,7 @@ export function readNode(node: UiNode, beside: readonly UiNode[]): ScreenElement
   return {
     role: isSearch ? 'searchbox' : 'textbox',
     name: name || labelBeside(node, beside) || aid,
-    ...(!isSecret(node) && { value: value?.toString(), cut }),
+    ...(!isSecret(node) && { value: value?.toString(), cut, multiline }),
     ...place,
   };
 }

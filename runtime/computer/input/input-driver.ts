@@ -75,7 +75,7 @@ export class InputDriver {
       count?: number;
       targetSize?: number;
       /** The window that gets the press, or nothing does. */
-      target?: number;
+      target: number | undefined;
     }): Promise<Reached> {
     const press = { button, count: Math.min(3, Math.max(1, Math.round(count))), ...(target && { target }) };
     return this.#travel(at, 'click', press, (to, motion) => {
@@ -113,20 +113,28 @@ export class InputDriver {
     to,
     button = 'left',
     durationMs,
+    target,
     ...asking
-  }: Pointing & { from: Point; to: Point; button?: HandsButton; durationMs?: number }): Promise<
-    Reached & { from: Point }
-  > {
+  }: Pointing & {
+    from: Point;
+    to: Point;
+    button?: HandsButton;
+    durationMs?: number;
+    /** The window where it begins. */
+    target: number | undefined;
+  }): Promise<Reached & { from: Point }> {
     const style = motionKind(asking.motion);
     const [start, end] = [this.toScreen({ ...asking, ...from }), this.toScreen({ ...asking, ...to })];
     await this.checkFree(asking);
     const motion = await this.#motion(style);
-    const reached = await this.#play(dragPlan(start, end, { ...motion, button, durationMs }), end, 'drag', asking);
+    const { args, ...way } = dragPlan(start, end, { ...motion, button, durationMs });
+    const plan = { ...way, args: { ...args, ...(target && { target }) } };
+    const reached = await this.#play(plan, end, 'drag', asking);
     return { ...reached, from: start };
   }
 
   /** `target`: the window that has to have the keyboard. */
-  async type(text: string, { target, ...asking }: Asking & { target?: number }): Promise<void> {
+  async type(text: string, { target, ...asking }: Asking & { target: number | undefined }): Promise<void> {
     if (!text) throwBadRequest('Nothing to type.');
     if (text.length > mostText) {
       throwBadRequest('Type at most 5000 characters at once (set long text with computer.act set_value).');
@@ -138,7 +146,7 @@ export class InputDriver {
   /** "ctrl+s" */
   async key(
     keys: string,
-    { repeat = 1, target, ...asking }: Asking & { repeat?: number; target?: number },
+    { repeat = 1, target, ...asking }: Asking & { repeat?: number; target: number | undefined },
   ): Promise<void> {
     const vks = parseKeys(keys);
     await this.checkFree(asking);

@@ -88,10 +88,6 @@ test.each([
   async (_name, security) => {
     const focused = mail.map((node) => (node.role === 'edit' ? { ...node, focused: true as const } : node));
     const { asked, state, helper } = await screen('thunderbird', focused, security);
-    helper.answers.focus_window = ({ hwnd }) => {
-      state.windows = state.windows.map((one) => ({ ...one, foreground: one.hwnd === hwnd }));
-      return { focused: true };
-    };
     const { question, text } = await asked('computer.key', { keys: 'ctrl+Return' }, () => {
       state.windows = [window('tamsel', { hwnd: 8, app: true }), window('thunderbird', { foreground: false })];
       helper.answers.presence = { idleMs: 50 };
@@ -103,6 +99,20 @@ test.each([
     expect(helper.calls.findLast(({ op }) => op === 'key')?.args).toMatchObject({ target: 7 });
   },
 );
+
+test('a letter of one word is sent by keys only when the person says so', async () => {
+  const short = { ...letter, value: 'Yes', focused: true, multiline: true } as const;
+  const { asked } = await screen('thunderbird', elements({ name: 'Send' }, short), askFirst);
+  expect((await asked('computer.key', { keys: 'ctrl+enter' })).question).toContain('send a message');
+});
+
+test('keys that send nothing in the window that was looked at go into no other', async () => {
+  const { call, helper, did } = await screen('thunderbird', mail, askFirst);
+  const fronts = [window('thunderbird'), window('gedit', { hwnd: 8 })];
+  helper.answers.windows = () => fronts.splice(0, 1);
+  expect((await call('computer.key', { keys: 'ctrl+enter' })).text).toContain('Another window came to the front');
+  expect(did()).toEqual([]);
+});
 
 test('a dialog that opens at a shortcut does not go unseen', async () => {
   const { state, call, helper } = await screen('gedit', elements(letter));
@@ -120,7 +130,6 @@ test('text for an element of a window that lies behind goes there, not into the 
   const { text } = await call('computer.ui_tree');
   const [, ref] = /edit "Text" \[ref=(e\d+)\]/.exec(text) ?? [];
   state.windows = [window('chat', { hwnd: 8 }), window('gedit', { foreground: false })];
-  helper.answers.focus_window = { focused: true };
   await call('computer.type', { ref, text: 'Hello' });
   expect(helper.calls.find(({ op }) => op === 'focus_window')?.args).toEqual({ hwnd: 7 });
   expect(helper.calls.findLast(({ op }) => op === 'type')?.args).toMatchObject({ target: 7 });
@@ -268,8 +277,7 @@ test('a list of the windows tells no title of a program that is closed to agents
 });
 
 test('a question says in words what happens where, and its yes is for all steps in that program until the turn ends', async () => {
-  const { services, asked, state, helper } = await screen('gedit', elements(letter), { ...office, computer: 'ask' });
-  helper.answers.focus_window = { focused: true };
+  const { services, asked, state } = await screen('gedit', elements(letter), { ...office, computer: 'ask' });
   const steps = [
     { tool: 'act', args: { action: 'focus_window', window: 7 } },
     { tool: 'act', args: { name: 'Text', action: 'set_value', value: 'Hi\n2. Nothing else' } },
@@ -342,15 +350,16 @@ test.each([
     { act: { action: 'focus_window', window: 7 }, click: { x: 5, y: 5 } },
   ],
 ])('our own window in front keeps no batch from %s', async (_name, tools) => {
-  const { asked, state, helper } = await screen('gedit', elements(letter), chosen);
-  state.windows = [
+  const { asked, state } = await screen('gedit', elements(letter), chosen);
+  const start = [
     window('tamsel', { hwnd: 8, app: true }),
     window('gedit', { foreground: false, rect: [0, 0, 800, 400] }),
   ];
-  helper.answers.focus_window = { focused: true };
+  state.windows = start;
   const steps = Object.entries(tools).map(([tool, args]) => ({ tool, args }));
   const { question, text } = await asked('computer.batch', { steps });
   expect([question, text]).toEqual([undefined, expect.stringContaining(`Ran ${steps.length} of ${steps.length}`)]);
+  state.windows = start;
   expect((await asked('computer.batch', { steps: [{ tool: 'key', args: { keys: 'enter' } }] })).text).toMatch(
     /^BLOCKED/,
   );
@@ -465,6 +474,18 @@ test('Stop ends also what waits on the screen after the step of another tool', a
   const { text } = await call('shell.exec', { command: 'true', waitFor: { window: 'Letter', timeoutMs: 500 } });
   expect(text).not.toContain('window 7');
   expect(text).toContain('Stopped by the person');
+});
+
+test.each([
+  ['computer.screenshot', {}],
+  ['computer.key', { keys: 'Tab' }],
+])('whom Stop has kept from the screen is woken by Resume, as it told the person: %s', async (tool, args) => {
+  const { services, call } = await screen('gedit', []);
+  await callMethod(services, 'computer.stop');
+  expect((await call(tool, args)).text).toContain('Stopped by the person');
+  expect(services.wakes.dueAgents()).toEqual([]);
+  await callMethod(services, 'computer.resume');
+  expect(services.wakes.dueAgents()).toHaveLength(1);
 });
 
 test('an element is found by its name, and a field is not taken for its label', async () => {

@@ -14,7 +14,7 @@ import { askedOf, bringForward } from './asked-windows.ts';
 import { windowInFront } from './back-to-work.ts';
 import { elementLabel, seenElement } from './element-point.ts';
 import { listWindows } from './known-windows.ts';
-import { screenTool } from './screen-tool.ts';
+import { otherWindowError, screenTool } from './screen-tool.ts';
 import { valuesForScreen } from './typed-secrets.ts';
 
 export const typeTool = screenTool({
@@ -45,8 +45,7 @@ export const typeTool = screenTool({
     if (ref) await actOnElement(context, { ref, action: 'focus' });
     status('typing');
     const front = window || (askedOf(context)?.front ?? (await windowInFront(context)));
-    const { named } = await approveScreenStep(context, { action: 'type', value: text });
-    const target = named?.window ?? front;
+    const target = sameWindow(front, await approveScreenStep(context, { action: 'type', value: text }));
     const secrets = await valuesForScreen(context, text);
     const typed = secrets.fill(text);
     await computer.input.type(typed, { ...asking, target });
@@ -73,12 +72,17 @@ export const keyTool = screenTool({
   async run({ keys, repeat = 1 }, context) {
     const { services, signal } = context;
     const front = askedOf(context)?.front ?? (await windowInFront(context));
-    const { named } = await approveScreenStep(context, { action: 'press', key: keys });
-    const target = named?.window ?? front;
+    const target = sameWindow(front, await approveScreenStep(context, { action: 'press', key: keys }));
     await services.computer.input.key(keys, { repeat, target, caller: computerActor(context), signal });
     return `Pressed ${keys}${times(repeat)}.${await openedWindow(context, keys, target)}`;
   },
 });
+
+/** The one that the agent means has to be the one that was judged. */
+function sameWindow(meant: number | undefined, judged = meant): number | undefined {
+  if (meant !== undefined && judged !== meant) throw otherWindowError();
+  return judged;
+}
 
 /** A shortcut often opens a dialog, behind which the agent would take its work for done. */
 async function openedWindow(context: ToolContext, keys: string, before: number | undefined): Promise<string> {

@@ -47,8 +47,8 @@ export const clickTool = screenTool({
     }
     status('clicking');
     const action = button === 'right' ? 'right_click' : 'click';
-    const { named } = await approveScreenStep(context, { action, at: input.toScreen(asking) });
-    const { x, y, shared } = await input.click({ ...asking, button, count, target: named?.window });
+    const target = await approveScreenStep(context, { action, at: input.toScreen(asking) });
+    const { x, y, shared } = await input.click({ ...asking, button, count, target });
     const clicked = textResult(
       `Clicked ${button}${times(count)} at screen ${x},${y}. Not verified – observe the result.`,
     );
@@ -155,8 +155,8 @@ export const dragTool = screenTool({
     };
     const [start, end] = ends();
     status('dragging');
-    await approveScreenStep(context, { action: 'drag', at: end, from: start });
-    const reached = await input.drag({ ...asking, from: start, to: end, durationMs, button, motion });
+    const target = await approveScreenStep(context, { action: 'drag', at: end, from: start });
+    const reached = await input.drag({ ...asking, from: start, to: end, durationMs, button, motion, target });
     const text = `Dragged from screen ${reached.from.x},${reached.from.y} to ${reached.x},${reached.y}. Verify the result.`;
     return withLine(textResult(text), reached.shared);
   },

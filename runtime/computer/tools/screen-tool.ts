@@ -132,7 +132,6 @@ export function atScreen(tool: ScreenTool): ToolDefinition {
     async lookUp(args, context) {
       const isOpen = verdictFor(context, { capability: 'computer', app: anyProgram }) === 'open';
       if (context.deviceId) return isOpen ? {} : lookThere(tool.name, args, context);
-      if (tool.isBlind(args)) await checkSeen(context);
       const { apps: named } = context;
       if (isOpen && !named) return {};
       const apps = await appsNow(args, context).catch(() => []);
@@ -157,11 +156,13 @@ export function atScreen(tool: ScreenTool): ToolDefinition {
       const { computer, secrets } = services;
       const summary = attempt(() => secrets.redact(tool.describe(args, context).summary)) ?? tool.name;
       const shown = { agent: agent.name, agentId: agent.id, fromDevice: fromPc, summary, signal };
-      const result = await computer.activity.run(shown, async (both) => {
-        const before = askedOf(context);
+      const before = askedOf(context);
+      const wasAnswered = before !== undefined && performance.now() - before.at > quickestAnswerMs;
+      // Whoever has just answered said yes to this window.
+      if (tool.isBlind(args) && !wasAnswered && !computer.activity.stopped) await checkSeen(context);
+      const work = async (both: AbortSignal) => {
         const working = { ...context, signal: both };
         if (before) {
-          const wasAnswered = performance.now() - before.at > quickestAnswerMs;
           if (wasAnswered && tool.waitFor === 'screen') await backToWork(working, before.front);
           // What waits judges each window as it looks.
           const isSame =
@@ -173,6 +174,10 @@ export function atScreen(tool: ScreenTool): ToolDefinition {
         const done = toToolResult(await tool.run(args, working));
         if (!done.isError && tool.findsPlace(args)) computer.looks.note(computerActor(context));
         return done;
+      };
+      const result = await computer.activity.run(shown, work).catch((error) => {
+        if (computer.activity.stopped) computer.halted.add(context);
+        throw error;
       });
       return withLine(
         result,
@@ -194,7 +199,7 @@ function placeOfSecret(windows: readonly (number | undefined)[], { services }: T
   return { names: namesOf(window), into: `The stored value goes into: ${windowName(window)}` };
 }
 
-function otherWindowError(): OstrelError {
+export function otherWindowError(): OstrelError {
   return new OstrelError(
     'conflict',
     'Another window came to the front since this step was asked for, so nothing was done. I look at computer.windows and take the step again.',

@@ -1,3 +1,4 @@
+import { OstrelError } from '../../../common/errors.ts';
 import type { JsonSchema } from '../../../common/fields/json-schema.ts';
 import { asObject, asObjects, asText, type JsonObject } from '../../../common/json.ts';
 import { noModelYet } from '../../../common/models/accounts/blocked.ts';
@@ -58,6 +59,7 @@ export abstract class ApiEngine implements Engine {
     try {
       connection = await this.#connect(account);
     } catch (thrown) {
+      if (thrown instanceof OstrelError) return { text: '', stop: 'error', error: thrown.toData() };
       const message = asText(asObject(thrown).message) || 'Invalid connection.';
       return { text: '', stop: 'error', error: { code: 'bad_request', message } };
     }

@@ -49,7 +49,7 @@ export async function generateWithModel(
   const attempt = AbortSignal.any(signal ? [signal, watchdog.signal] : [watchdog.signal]);
   const call = { fetch, clock, signal: attempt, deadlineMs: clock.now() + timeoutMs, beforeDispatch };
   try {
-    const making = adapter.generate(kind, request, { account, model, apiKey: () => accounts.apiKey(id) }, call);
+    const making = adapter.generate(kind, request, { account, model, apiKey: () => accounts.apiKey(account) }, call);
     return checkGeneratedMedia(
       kind,
       await endAfterStop(raceAbort(watchdog.signal, making), signal, graceMs, () => stoppedError('sent')),

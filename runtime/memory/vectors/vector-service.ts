@@ -109,7 +109,7 @@ class Embedders {
     const route = embeddingRoute(this.services, true);
     if (!route) return undefined;
     if (route.kind === 'local') return this.local.possible() ? this.local : undefined;
-    const key = [route.accountId, route.baseUrl, route.model].join('|');
+    const key = [route.accountId, route.provider, route.baseUrl, route.model].join('|');
     if (this.#remote?.key !== key) this.#remote = { key, embedder: this.#remoteFor(route) };
     return this.#remote.embedder;
   }
@@ -123,6 +123,7 @@ class Embedders {
   #remoteFor(route: ModelEndpoint): RemoteEmbedder {
     const { accounts, settings, clock, outside } = this.services;
     const { accountId, provider, baseUrl, model, local } = route;
+    const account = accounts.require(accountId);
     return new RemoteEmbedder({
       provider,
       baseUrl,
@@ -131,7 +132,7 @@ class Embedders {
       sendDimensions: !local,
       fetch: modelFetch(outside),
       signal: this.#released.signal,
-      apiKey: () => accounts.apiKey(accountId),
+      apiKey: () => accounts.apiKey(account),
       beforeDispatch: () =>
         assertPaidUseAllowed(settings, accounts.require(accountId), 'embedding call', { now: clock.now() }),
       onUsage: (usage) => this.#spend.add(route, usage),

@@ -45,6 +45,7 @@ import { envKey } from './keys/env-key.ts';
 import { watchKeyAccounts } from './keys/key-accounts-watch.ts';
 import { readKey, removeOwnKey } from './keys/key-secrets.ts';
 import { ProviderEntries } from './keys/provider-entries.ts';
+import { keyEnded } from './keys/watch-key.ts';
 import { removeAccount } from './remove-account.ts';
 import { AcpSignIns } from './sign-ins/acp-sign-ins.ts';
 import { CliSignIn } from './sign-ins/cli/cli-sign-in.ts';
@@ -124,10 +125,11 @@ export class AccountsService {
     return engineAccounts(this.list(), engine, this.services.clock.now(), model);
   }
 
-  /** The key for a model call. It goes to the account's server and nowhere else. */
-  async apiKey(id: string): Promise<string | undefined> {
-    const account = this.get(id);
-    if (!account) return this.#tests.key(id);
+  /** The key for a model call to the server that `asked` names: no other gets it, also when the account has moved there since. */
+  async apiKey(asked: Pick<Account, 'id' | 'provider' | 'baseUrl'>): Promise<string | undefined> {
+    const account = this.get(asked.id);
+    if (!account) return this.#tests.key(asked.id);
+    if (account.provider !== asked.provider || account.baseUrl !== asked.baseUrl) throw keyEnded('changed');
     if (account.auth === 'env') return envKey(account, this.services.outside.env);
     return account.secretId ? readKey(this.services, account.secretId) : undefined;
   }

@@ -62,17 +62,18 @@ export class DecisionClient implements DecisionBackend {
 /** One question to a decision connection, unless it would be paid use that is off. */
 export async function decisionHttpCall(
   { accounts, settings, clock, outside }: Pick<Services, 'clock' | 'outside' | 'settings' | 'accounts'>,
-  { id, label }: Account,
+  asked: Account,
   model: string,
   request: DecisionQuestion,
   signal: AbortSignal,
 ): Promise<RawDecision> {
-  const key = await accounts.apiKey(id);
+  const { id, label, baseUrl = '' } = asked;
+  const key = await accounts.apiKey(asked);
   // Reading the key can take long, so the account is looked at after it.
   const account = accounts.get(id);
   if (!account) throw new Error(`${label} is no longer available.`);
   assertPaidUseAllowed(settings, account, 'decision call', { now: clock.now(), model });
-  const base = (account.baseUrl ?? '').replace(/\/+$/, '');
+  const base = baseUrl.replace(/\/+$/, '');
   const url = new URL(base.endsWith(endpoint) ? base : base + endpoint);
   const scheme = apiKeyHost.test(url.hostname) ? 'Api-Key' : 'Bearer';
   const response = await modelFetch(outside)(url.href, {

@@ -10,6 +10,7 @@ import { testServices } from '../../../tests/support/test-services.ts';
 import { createEngines } from '../../engines/create-engines.ts';
 import { agentPlaces } from '../../security/agent-places.ts';
 import { aWindow } from '../accounts/account.test-support.ts';
+import { keySecretId } from '../accounts/keys/key-secrets.ts';
 import { anywhere, companyWithModels } from './helper-calls.test-support.ts';
 import { listenRunner } from './listen-runner.ts';
 import { helperFolder, runHelperCall } from './run-helper-call.ts';
@@ -85,6 +86,19 @@ test('paid use that is switched off after the routing stops the request', async 
   vi.spyOn(accounts, 'apiKey').mockImplementation((id) => apiKey(id).finally(() => allowPaid(false)));
   await expect(structuredRunner(services, { bound: anywhere })(request)).rejects.toThrow('Paid use is off');
   expect(server.requests).toEqual([]);
+});
+
+test('a call whose key is replaced meanwhile is made with the new one', async () => {
+  const { services, connect, allowPaid } = await companyWithModels();
+  const { server, id } = await connect('a');
+  allowPaid(true);
+  server.reply({ hang: true }, '{"ok":true}');
+  const answer = structuredRunner(services, { bound: anywhere })(request);
+  await server.nextRequest();
+  server.keys = ['sk-new-0123456789'];
+  await services.secrets.save({ id: keySecretId(services.accounts.get(id)?.secretId ?? ''), value: server.key });
+  expect(await answer).toMatchObject({ structured: { ok: true } });
+  expect(services.accounts.get(id)?.coolingUntil).toBeUndefined();
 });
 
 test('a reading that shows extra usage cuts the run, and the next one never starts', async () => {

@@ -15,7 +15,8 @@ export function markFailedAccounts(
   model: string,
   result: EngineResult,
 ): string[] {
-  const kind = accountErrorKind(result);
+  // With its new key, the same account may answer.
+  const kind = result.error?.details?.newKey ? undefined : accountErrorKind(result);
   const failed = kind ? [account, ...keyTwins(services, account)] : [];
   // A limit, an overload or a refused key may concern the small model alone. These concern every model.
   const needsThePerson = kind === 'billing' || kind === 'missing' || (kind === 'signed_out' && account.auth === 'cli');

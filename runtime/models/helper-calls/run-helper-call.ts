@@ -14,6 +14,7 @@ import type { EngineRequest, EngineResult } from '../../engines/contract/engine-
 import type { Services } from '../../services.ts';
 import { engineCwdDir } from '../../storage/data-paths.ts';
 import { errorResult } from '../../tools/tool-result.ts';
+import { keyEnded, watchKey } from '../accounts/keys/watch-key.ts';
 
 interface HelperTarget {
   account: Account;
@@ -40,7 +41,7 @@ export function helperFolder({ paths }: Pick<Services, 'paths'>): string {
 
 /** One run without tools. Throws where it would be paid use that is off, and is cut where it turns into that. */
 export async function runHelperCall(
-  services: Pick<Services, 'clock' | 'paths' | 'settings' | 'accounts' | 'engines'>,
+  services: Pick<Services, 'clock' | 'paths' | 'settings' | 'accounts' | 'secrets' | 'engines'>,
   engineId: EngineId,
   { account, model, effort }: HelperTarget,
   { purpose = 'helper call', system, schema, allowPaid, onEvent, signal, temperature = Number.NaN, ...rest }: HelperRun,
@@ -62,7 +63,11 @@ export async function runHelperCall(
 
   const cwd = helperFolder(services);
   beforeDispatch();
-  const result = await engines.get(engineId).run({
+  const endKeyWatch = watchKey(services, account.id, (how) => {
+    refusal = keyEnded(how);
+    cut.abort(refusal);
+  });
+  const running = engines.get(engineId).run({
     ...rest,
     runId: newId('run', clock.now()),
     agentId: systemId,
@@ -83,5 +88,6 @@ export async function runHelperCall(
       onEvent?.(event);
     },
   });
+  const result = await running.finally(endKeyWatch);
   return refusal && result.stop !== 'done' ? { ...result, stop: 'error', error: refusal.toData() } : result;
 }

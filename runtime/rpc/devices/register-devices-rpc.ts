@@ -241,7 +241,7 @@ export const registerComputerRpc = registrar(computerMethods, {
     agent: 'open',
     run: (_, context) => context.services.computer.activity.stop(callerDeviceName(context)),
   },
-  'computer.resume': { agent: 'person', lasts: false, run: (_, { services }) => services.computer.activity.resume() },
+  'computer.resume': { agent: 'person', lasts: false, run: (_, { services }) => services.computer.resume() },
 });
 
 /** Without a page of the maker's, a phone's browser joins at this company's own pages, where it can reach them. */

@@ -6,6 +6,7 @@ import type { TaskView } from '../../../common/records/task.ts';
 import { maxQuickText } from '../../../common/tasks/steps.ts';
 import { cutText, firstChars } from '../../../common/text/cut-text.ts';
 import { presentTexts } from '../../../common/text/present-texts.ts';
+import { isAudioOrVideo } from '../../media/facts/file-types.ts';
 import { firstTaskLine } from '../../org/task-rooms/first-task-line.ts';
 import type { Services } from '../../services.ts';
 import { settingsOf } from '../../sync/kinds/settings/settings-kind.ts';
@@ -75,7 +76,9 @@ function quotedNote(services: Services, { authorId, body, attachments }: Message
 
 function titleAndNotes(text: string, attachments: Attachment[]): { title: string; notes: string } {
   const [first = '', ...rest] = text.split('\n');
-  const title = firstChars(first.trim() || attachments[0]?.name || 'Files', 120);
+  // A picture of the screen goes along with what was said.
+  const spoken = attachments.find(({ mime }) => isAudioOrVideo(mime));
+  const title = firstChars(first.trim() || (spoken ?? attachments[0])?.name || 'Files', 120);
   return { title, notes: first.trim() === title ? rest.join('\n').trim() : text };
 }
 

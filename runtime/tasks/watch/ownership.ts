@@ -187,7 +187,9 @@ export class Ownership {
 
   async #place(taskId: string): Promise<void> {
     const { services } = this;
-    const placeHere = () => {
+    const placeHere = async () => {
+      // Nobody could say whose work it is, nor do it, before its words are there.
+      await services.voiceNotes.heard(taskId);
       const task = services.tasks.repo.get(taskId);
       return task && watchesHere(services, task) ? placeTeamTask(services, taskId) : undefined;
     };

@@ -9,7 +9,7 @@ import { guarded } from '../../../machine/log/log.ts';
 import { tellsSpent } from '../../engines/contract/engine.ts';
 import { engineErrors } from '../../engines/contract/engine-errors.ts';
 import type { EngineEvent, ToolEnd, ToolStart } from '../../engines/contract/engine-event.ts';
-import { watchKey } from '../../models/accounts/keys/watch-key.ts';
+import { keyEnded, watchKey } from '../../models/accounts/keys/watch-key.ts';
 import { broughtChange, broughtNews } from '../../org/delivery/brakes/turn-news.ts';
 import { readingTool } from '../../org/delivery/brakes/what-is-new.ts';
 import type { Services } from '../../services.ts';
@@ -90,10 +90,7 @@ export class Brakes {
     this.#cost = tellsSpent[turn.route.engine] === 'meanwhile' ? 0 : 'told at the end';
     this.#brakes = [equalFailures(services.clock), (event) => this.#paidUse(event)];
     // Nobody may go on with a key that was taken out of use.
-    this.#endKeyWatch = watchKey(services, turn.route.accountId, (how) => {
-      const details = how === 'changed' ? { newKey: true } : { switchedOff: true };
-      this.#cut.abort(new OstrelError('unavailable', `The API key of this turn was ${how}.`, { details }));
-    });
+    this.#endKeyWatch = watchKey(services, turn.route.accountId, (how) => this.#cut.abort(keyEnded(how)));
   }
 
   /** Asked before every request to the model: the account may have been switched off, or paid use forbidden, meanwhile. */

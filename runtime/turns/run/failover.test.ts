@@ -8,6 +8,7 @@ import { callMethod } from '../../../tests/support/call-method.ts';
 import { settled, testTurns } from '../../../tests/support/test-turns.ts';
 import type { EngineRequest, EngineResult } from '../../engines/contract/engine-request.ts';
 import { anAccount } from '../../models/accounts/account.test-support.ts';
+import { keyEnded } from '../../models/accounts/keys/watch-key.ts';
 import { noRouteOf } from '../route/no-route.ts';
 import { RouteChooser } from '../route/route-chooser.ts';
 
@@ -47,6 +48,17 @@ test.each<[string, ErrorData, string, string]>([
   say(room, 'Hello');
   await (await next()).end(failing(error));
   expect([attempts[0]?.account.id ?? 'none', services.accounts.get('first')?.state]).toEqual([goesOnAt, state]);
+});
+
+test('a turn whose account got another server meanwhile goes on there, and the account is not to blame', async () => {
+  const { services, room, say, next } = await withAccounts({ id: 'first' }, { id: 'second' });
+  say(room, 'Hello');
+  const before = await next();
+  const baseUrl = 'https://new.example/v1';
+  services.accounts.save({ ...before.account, baseUrl });
+  await before.end(failing(keyEnded('changed').toData()));
+  expect((await next()).account).toMatchObject({ id: 'first', baseUrl });
+  expect(services.accounts.get('first')?.coolingUntil).toBeUndefined();
 });
 
 test('what was said before an account failed is part of the answer that the next one ends', async () => {

@@ -53,8 +53,12 @@ export async function runWithFailover(
       turn.cutOff('sleep');
       return result;
     }
-    if (result.error?.details?.newKey && !turn.signal.aborted) {
+    const account = services.accounts.get(turn.route.accountId);
+    const isSameService = account?.provider === turn.route.account.provider;
+    if (result.error?.details?.newKey && isSameService && !turn.signal.aborted) {
       turn.draft.withdraw();
+      // It may have another server, too.
+      turn.route.account = account;
       continue;
     }
     markAccounts(services, turn.route, result);

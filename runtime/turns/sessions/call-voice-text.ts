@@ -107,7 +107,8 @@ class KeptConversation implements TextConversation {
     };
 
     let last = await this.#attempt(this.#usableWay() ?? (await this.#takeWay()), line);
-    if (last.kept && last.result.error?.code === 'conflict' && mayGoOn()) last = await again();
+    const { code, details } = last.result.error ?? {};
+    if (((last.kept && code === 'conflict') || details?.newKey) && mayGoOn()) last = await again();
     if (last.failedIds.length > 0 && mayGoOn()) {
       last = await again(last.failedIds);
       if (last.failedIds.length > 0)

@@ -31,7 +31,7 @@ test('an agent works as a hand would, seen by the person, and in one place of ea
   const [x = 0, y = 0, width = 0, height = 0] = computer.element(ref, cody)?.rect ?? [];
   const { origin, scale } = await computer.screenshot({ maxEdge: 640, caller: cody, sight: everything });
   const at = { x: (x + width / 2 - origin.x) / scale, y: (y + height / 2 - origin.y) / scale };
-  const reached = await computer.input.click({ ...at, coords: 'screenshot', caller: cody });
+  const reached = await computer.input.click({ ...at, coords: 'screenshot', caller: cody, target: undefined });
   expect(reached.window).toBe(window);
   await expect.poll(() => question.exitCode).toBe(0);
   const shown = services.pointers.on('screen:local').map(({ actor, action }) => `${actor.name}: ${action}`);
@@ -44,7 +44,14 @@ test.each(['works', 'hangs'])('Stop lets go of what an agent drags, also when it
   await quiet();
   const drag = () =>
     computer.activity.run(doing, (signal) =>
-      computer.input.drag({ from: { x: 100, y: 100 }, to: { x: 700, y: 500 }, durationMs: 8000, caller: cody, signal }),
+      computer.input.drag({
+        from: { x: 100, y: 100 },
+        to: { x: 700, y: 500 },
+        durationMs: 8000,
+        caller: cody,
+        target: undefined,
+        signal,
+      }),
     );
   const stopped = expect(drag()).rejects.toThrow('Stopped by the person');
   await expect.poll(held, { timeout: 5000 }).toBe(256);

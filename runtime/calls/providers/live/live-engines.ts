@@ -52,7 +52,7 @@ export function gptLive(services: Services, account: Account, mute: Mute): Voice
     name: 'GPT-Live',
     dialect: keyDialect,
     async pass() {
-      const key = await services.accounts.apiKey(account.id);
+      const key = await services.accounts.apiKey(account);
       if (!key) throw new OstrelError('unavailable', `GPT-Live needs the API key of ${account.label}.`);
       return { headers: accountHeaders(key), secrets: [key] };
     },

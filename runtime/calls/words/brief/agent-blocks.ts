@@ -1,4 +1,4 @@
-import { textPortion } from '../../../../common/portion.ts';
+import { listPortion, textPortion } from '../../../../common/portion.ts';
 import type { LiveCallAgent } from '../../../../common/records/call.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
 import { inQuotes } from '../../../../common/text/in-quotes.ts';
@@ -42,9 +42,7 @@ function agentRoleText({ agents, secrets }: Services, agentId: string): string {
 }
 
 export function openTasks({ tasks }: Services, agentId: string): string {
-  const shown = tasks
-    .openFor(agentId)
-    .slice(0, shownTasks)
-    .map(({ title, status }) => `${inQuotes(title, 100)}${status === 'waiting' ? ' (waiting)' : ''}`);
-  return `Open tasks: ${shown.join('; ') || 'none.'}`;
+  const { items, rest } = listPortion(tasks.openFor(agentId), shownTasks, (left) => `${left} more`);
+  const shown = items.map(({ title, status }) => `${inQuotes(title, 100)}${status === 'waiting' ? ' (waiting)' : ''}`);
+  return `Open tasks: ${[...shown, ...(rest ? [rest] : [])].join('; ') || 'none.'}`;
 }

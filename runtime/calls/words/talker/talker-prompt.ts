@@ -1,9 +1,11 @@
 import { join } from 'node:path';
 import { attempt } from '../../../../common/attempt.ts';
+import { listPortion } from '../../../../common/portion.ts';
 import type { LiveActivity } from '../../../../common/records/activity.ts';
 import type { Task, TaskView } from '../../../../common/records/task.ts';
 import { brief, cleanLine, firstChars, lastChars, oneLine } from '../../../../common/text/cut-text.ts';
 import { inQuotes } from '../../../../common/text/in-quotes.ts';
+import { presentTexts } from '../../../../common/text/present-texts.ts';
 import { asLines, joined, section } from '../../../../common/text/wording.ts';
 import { readFileSync } from '../../../../machine/files/open-file.ts';
 import { vocabularyOf } from '../../../media/hearing/dictation-context.ts';
@@ -95,7 +97,8 @@ function speakerRule(services: Services, { listening }: CallTeam): string {
 function chatMates(services: Services, agentId: string, chatId: string): string | false {
   const names = callAgentsOf(services, chatId).flatMap(({ id, name }) => (id === agentId ? [] : name));
   if (names.length === 0) return false;
-  return `In this chat with me: ${names.slice(0, shownNames).join(', ')}. A line meant for one of them I pass on with <main next>, so it reaches them through my work, and I say briefly that I pass it on.`;
+  const { items, rest } = listPortion(names, shownNames, moreText);
+  return `In this chat with me: ${presentTexts([...items, rest]).join(', ')}. A line meant for one of them I pass on with <main next>, so it reaches them through my work, and I say briefly that I pass it on.`;
 }
 
 function namesWithRoles(services: Services, agents: CallTeam['inCall']): string {
@@ -150,23 +153,23 @@ function workKnowsSection(
 
 /** Each of them may be asked. */
 function colleaguesKnow(services: Services, colleagues: CallTeam['inCall']): string {
-  const blocks = colleagues.slice(0, shownColleagues).map(({ id, name }) => {
+  const { items, rest } = listPortion(colleagues, shownColleagues, moreText);
+  const blocks = items.map(({ id, name }) => {
     const lastRun = lookUp(services, () => lastRunExcerpt(services, id, colleagueRunChars));
     const tasks = lookUp(services, () => openTasks(services, id));
     return joined('\n', [`${name} – ${tasks ?? ''}`, lastRun && `${name}'s last run: ${oneLine(lastRun)}`]);
   });
-  return section('What the work of the others knows:', blocks);
+  return section('What the work of the others knows:', presentTexts([...blocks, rest]));
 }
 
 function openTasksLines(services: Services, agentId: string): string {
-  const tasks = services.tasks.openFor(agentId).slice(0, shownTasks);
-  return tasks.length === 0
-    ? 'My open tasks: none.'
-    : section(
-        'My open tasks:',
-        tasks.map((task) => openTaskLine(services, task)),
-      );
+  const { items, rest } = listPortion(services.tasks.openFor(agentId), shownTasks, moreText);
+  const lines = items.map((task) => openTaskLine(services, task));
+  return lines.length === 0 ? 'My open tasks: none.' : section('My open tasks:', presentTexts([...lines, rest]));
 }
+
+/** Which my work can look up. */
+const moreText = (left: number) => `… ${left} more`;
 
 function openTaskLine(services: Services, task: TaskView): string {
   const { title, running, status, waitingOn } = task;

@@ -6,6 +6,7 @@ import { dropUndefined } from '../../../../common/columns.ts';
 import { normalizeMarks } from '../../../../common/dictation/marks.ts';
 import { errorText, OstrelError } from '../../../../common/errors.ts';
 import { systemId } from '../../../../common/ids.ts';
+import { keepNewest } from '../../../../common/keep-newest.ts';
 import { origins } from '../../../../common/origin.ts';
 import { textPortion } from '../../../../common/portion.ts';
 import type { Hearing } from '../../../../common/records/hearing.ts';
@@ -21,6 +22,13 @@ import { isAudioOrVideo } from '../../facts/file-types.ts';
 import { hearerElsewhere, hearingRetryable, mayBeBilled, noUsableText } from '../hearing-errors.ts';
 
 const maxRetries = 5;
+const mostTasks = 200;
+/** The place of their ids, until their hearing has ended. */
+const unheardTasks = 'unheard-tasks';
+/** Where somebody may say a task. */
+const quickSources = new Set<string | undefined>(
+  [origins.intake, origins.phone, origins.float].map(({ source }) => source),
+);
 /** After a restart, an older voice note only gets its mark. */
 const resumeWithinMs = dayMs;
 
@@ -43,6 +51,8 @@ interface VoiceNote {
 /** Hears a message or a quick task that is only a recording, and writes the words into it. */
 export class VoiceNoteTranscripts {
   readonly #running = new Set<string>();
+  /** Of tasks that are only a recording, also when it has ended. */
+  readonly #tasks = new Map<string, Promise<unknown>>();
   readonly #waits = new Set<unknown>();
   readonly #subscriptions: (() => void)[];
   #stopped = false;
@@ -62,6 +72,15 @@ export class VoiceNoteTranscripts {
     return this.#running.size > 0;
   }
 
+  /** Ends when the words of a task that is only a recording stand in it, or nobody could hear it; at once for any other. */
+  async heard(taskId: string): Promise<void> {
+    // By then a new task has begun to be heard.
+    await undefined;
+    // One that a stop cut off is begun anew, once.
+    if (!this.#tasks.has(taskId) && this.services.kv.delete(unheardTasks, taskId)) this.#hearTask(taskId);
+    await this.#tasks.get(taskId);
+  }
+
   /** One more try for a line that was given up. Says whether its words were written. */
   async retry(line: Message, elsewhere = false): Promise<boolean> {
     const file = line.attachments.find(({ fileId }) => fileId === line.meta.dictation?.fileId);
@@ -71,7 +90,8 @@ export class VoiceNoteTranscripts {
 
   /** At start, for the hearings that a stop cut off. The mark comes first: a recording is never tried at every start. */
   resume(): void {
-    const { chats, clock } = this.services;
+    const { chats, clock, kv } = this.services;
+    kv.deleteOlder(unheardTasks, clock.now() - resumeWithinMs);
     for (const line of chats.messageStore.unheardVoiceNotes()) {
       const file = this.#recordingOf(line);
       if (!file) continue;
@@ -96,12 +116,21 @@ export class VoiceNoteTranscripts {
   }
 
   #onTask({ id, origin, rev, notes }: TaskView): void {
-    if (origin?.source !== origins.intake.source || rev !== 0 || notes) return;
+    const isNew = quickSources.has(origin?.source) && rev === 0 && !notes && !this.#tasks.has(id);
+    if (!isNew || !this.#hearTask(id)) return;
+    const { kv, clock } = this.services;
+    kv.set(unheardTasks, id, true, clock.now());
+    void this.#tasks.get(id)?.then(() => this.#stopped || kv.delete(unheardTasks, id));
+  }
+
+  /** False when it is not only a recording. */
+  #hearTask(id: string): boolean {
     const task = this.services.tasks.repo.get(id);
     const file = task?.files?.find(({ mime }) => isAudioOrVideo(mime));
-    if (!task || !file || !isNamedAfter(task, file.name)) return;
+    if (!task || !file || !isNamedAfter(task, file.name)) return false;
     const write = (words: Hearing) => writeTitle(this.services, id, file.name, words);
-    void this.#hear({ key: `t:${id}`, fileId: file.fileId, write });
+    keepNewest(this.#tasks.set(id, this.#hear({ key: `t:${id}`, fileId: file.fileId, write })), mostTasks);
+    return true;
   }
 
   /** A recording that is not on this disk is heard on the PC it comes from. */

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { errorText } from '../../../../common/errors.ts';
 import { humanId } from '../../../../common/ids.ts';
+import { origins } from '../../../../common/origin.ts';
 import type { Message } from '../../../../common/records/message.ts';
 import { attachmentOf } from '../../../../common/records/message.ts';
 import { mebibyte } from '../../../../common/sizes.ts';
@@ -10,6 +11,7 @@ import { gate } from '../../../../fakes/model-server/steps.ts';
 import { callMethod } from '../../../../tests/support/call-method.ts';
 import { editMessage } from '../../../org/chats/lines/edit-line.ts';
 import { quickTask } from '../../../tasks/quick-add/quick-task.ts';
+import { Ownership } from '../../../tasks/watch/ownership.ts';
 import { hearingCompany, transcriptions } from '../hearing.test-support.ts';
 import { VoiceNoteTranscripts } from './voice-note-transcripts.ts';
 
@@ -119,6 +121,36 @@ test('a quick task from a recording is named by its first sentence', async () =>
   const { task } = quickTask(services, { text: '', attachments: [attachmentOf(await record())] }, humanId);
   await idle();
   expect(services.tasks.get(task.id)).toMatchObject({ title: 'Order 2.5 kg of tea.', notes });
+});
+
+test.each([
+  ['however late', false],
+  ['also after a stop in between', true],
+])('what was said to the bubble is given to somebody once its words are there, %s', async (_, stops) => {
+  const { services, service, record } = await dictating();
+  const words = 'Water the plants.';
+  (await service()).answer(transcriptions, { status: 429 }, { json: { text: words } });
+  const waiting = gate();
+  services.voiceNotes.stop();
+  services.voiceNotes = new VoiceNoteTranscripts(services, {
+    set: (next) => [waiting.open(), stops || setImmediate(next)],
+    clear() {},
+  });
+  const attachments = [attachmentOf(await services.files.put(Buffer.from('a picture'), 'screen-1.png'))];
+  attachments.push(attachmentOf(await record()));
+  const { task } = quickTask(services, { text: '', attachments, origin: origins.float }, humanId);
+  expect(task).toMatchObject({ title: 'note.wav', assigneeKind: 'team' });
+  await waiting.wait;
+  if (stops) {
+    services.voiceNotes.stop();
+    services.ownership.stop();
+    services.voiceNotes = new VoiceNoteTranscripts(services);
+    services.ownership = new Ownership(services);
+  }
+  const titles: string[] = [];
+  services.bus.on('task.upserted', ({ title, assigneeKind }) => assigneeKind === 'agent' && titles.push(title));
+  await services.ownership.place(task.id);
+  expect(titles).toEqual([words]);
 });
 
 test('an attached recording says why it has no transcript, and is tried again after a wait', async () => {

@@ -11,6 +11,7 @@ import { engineOf } from '../account-engine.ts';
 import type { AccountsService } from '../accounts-service.ts';
 import { envKey } from '../keys/env-key.ts';
 import { sameConnection } from '../keys/same-connection.ts';
+import { sealedKey } from '../keys/watch-key.ts';
 
 const probeLimitMs = 10 * secondMs;
 
@@ -23,12 +24,13 @@ export async function checkAccount(
 ): Promise<Account | undefined> {
   const { services } = accounts;
   const asked = accounts.require(id);
+  const afterAnswer = whileConnected(accounts, asked);
   const { provider, auth, enabled } = asked;
   if (enabled && auth === 'env' && !envKey(asked, services.outside.env)) return checked(accounts, asked, 'needs_login');
 
   if (enabled && auth === 'api_key' && isMediaProvider(provider) && asked.secretId) {
-    const state = await mediaKeyState(asked, () => accounts.apiKey(id), services.outside);
-    return afterAnswer(accounts, asked, (account) => checked(accounts, account, state));
+    const state = await mediaKeyState(asked, () => accounts.apiKey(asked), services.outside);
+    return afterAnswer((account) => checked(accounts, account, state));
   }
   const engine = engineOf(services, provider);
   if (!engine) {
@@ -37,14 +39,18 @@ export async function checkAccount(
   await services.sync.renewals.ahead(asked);
   const answer = await engine.checkAccount(asked, options);
   accounts.signOuts.retaking.delete(id);
-  return afterAnswer(accounts, asked, (account) => takeAnswer(accounts, account, answer, options.background));
+  return afterAnswer((account) => takeAnswer(accounts, account, answer, options.background));
 }
 
 /** An answer about a server or key that the account no longer has says nothing about it. */
-function afterAnswer(accounts: AccountsService, asked: Account, take: (account: Account) => Account) {
-  if (accounts.disposed) return asked;
-  const account = accounts.get(asked.id);
-  return account && sameConnection(account, asked) ? take(account) : account;
+function whileConnected(accounts: AccountsService, asked: Account) {
+  const key = sealedKey(accounts.services, asked.id);
+  return (take: (account: Account) => Account): Account | undefined => {
+    if (accounts.disposed) return asked;
+    const account = accounts.get(asked.id);
+    const isSame = account && sameConnection(account, asked) && sealedKey(accounts.services, asked.id) === key;
+    return isSame ? take(account) : account;
+  };
 }
 
 function checked(accounts: AccountsService, account: Account, state: AccountState): Account {

@@ -3,8 +3,8 @@ import type { AccountsService } from '../accounts-service.ts';
 import { keySecretId } from './key-secrets.ts';
 
 /**
- * An account whose key was deleted needs a sign-in; one whose key comes back, or gets a new value, is checked again.
- * Gives the function that stops the watch.
+ * An account whose key was deleted needs a sign-in; one whose key comes back, or gets a new value, is as new: what was known of
+ * the old key says nothing of this one. Gives the function that stops the watch.
  */
 export function watchKeyAccounts(accounts: AccountsService): () => void {
   const { secrets, clock, log } = accounts.services;
@@ -19,9 +19,8 @@ export function watchKeyAccounts(accounts: AccountsService): () => void {
         gone.add(account.id);
         if (!refused) accounts.save({ ...account, state: 'needs_login', checkedAt: clock.now() });
       } else if (gone.delete(account.id) || secretId === changedId) {
-        // What was known of the old key's credit says nothing of the new one.
-        accounts.setHold(account.id);
-        accounts.tryAgain(account.id);
+        accounts.save({ ...account, state: 'unknown', coolingUntil: undefined, hold: undefined });
+        accounts.startCheck(account.id);
       }
     }
   };

@@ -1,6 +1,7 @@
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
+import { deferred } from '../../../../common/deferred.ts';
 import { errorText } from '../../../../common/errors.ts';
 import { testModelServer } from '../../../../tests/support/test-model-server.ts';
 import { testServices } from '../../../../tests/support/test-services.ts';
@@ -49,8 +50,8 @@ test('a key whose entry cannot be written does not stay behind, and a variable m
   expect(secrets.list()).toEqual([]);
 
   const fromEnv = { provider: 'openai', envVar: 'OPENAI_API_KEY' };
-  const { id } = await accounts.add(fromEnv);
-  expect([(await accounts.add(fromEnv)).id, await accounts.apiKey(id)]).toEqual([id, key]);
+  const account = await accounts.add(fromEnv);
+  expect([(await accounts.add(fromEnv)).id, await accounts.apiKey(account)]).toEqual([account.id, key]);
 });
 
 test('the accounts follow settings.json, and none goes while a part of the file is not applied', async () => {
@@ -80,12 +81,23 @@ test('the answer of a server that the account no longer has is dropped', async (
   const services = await testServices();
   const [slow, good] = [await testModelServer({ keys: [] }), await testModelServer({ keys: [] })];
   const { id } = await services.accounts.add({ provider: 'ollama', baseUrl: slow.baseUrl });
+  await stateOf(services, id).toBe('ok');
   slow.intercept = () => ({ hang: true });
+  const before = slow.traffic.length;
   const stale = services.accounts.check(id);
+  await expect.poll(() => slow.traffic.length).toBeGreaterThan(before);
   services.settings.update({ providers: { [id]: { url: good.baseUrl } } });
   await stateOf(services, id).toBe('ok');
   await slow.close();
   expect(await stale).toMatchObject({ state: 'ok' });
+});
+
+test('a call that still knows the old server of an account gets no key for it', async () => {
+  const { accounts, settings } = await testServices();
+  const before = await accounts.add({ provider: 'openai', apiKey: key, baseUrl: 'https://old.test/v1' });
+  settings.update({ providers: { [before.id]: { url: 'https://new.test/v1' } } });
+  await expect(accounts.apiKey(before)).rejects.toThrow('changed');
+  expect(await accounts.apiKey(accounts.require(before.id))).toBe(key);
 });
 
 test('an account follows its secret: deleted, back with a wrong value, mended', async () => {
@@ -106,6 +118,29 @@ test('an account follows its secret: deleted, back with a wrong value, mended', 
 
   await services.accounts.remove(id);
   expect([services.accounts.list(), services.secrets.list().length]).toEqual([[], 1]);
+});
+
+test('a new key is tried at once, and a late refusal of the one before says nothing of it', async () => {
+  const services = await testServices();
+  const server = await testModelServer({ keys: [key] });
+  const store = (value: string) => services.secrets.save({ id: 'mine', label: 'Mine', kind: 'api_key', value });
+  await store(key);
+  const { id } = await services.accounts.add({ provider: 'openai', baseUrl: server.baseUrl, apiKey: 'secret://mine' });
+  await stateOf(services, id).toBe('ok');
+
+  const late = deferred<void>();
+  const wrong = 'sk-wrong-0123456789';
+  server.intercept = (request) => (request.key === wrong ? late.promise.then(() => ({ status: 401 })) : undefined);
+  const tries = () => expect.poll(() => server.traffic.filter((request) => request.key === wrong).length);
+  await store(wrong);
+  await tries().toBe(1);
+  const stale = services.accounts.check(id);
+  await tries().toBe(2);
+  await store(key);
+  await stateOf(services, id).toBe('ok');
+  late.resolve();
+  await stale;
+  expect(services.accounts.get(id)?.state).toBe('ok');
 });
 
 test('a media key is refused only by 401, and an undecided probe changes nothing', async () => {

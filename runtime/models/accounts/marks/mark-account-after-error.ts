@@ -9,6 +9,7 @@ import { dayMs, minuteMs } from '../../../../common/time/durations.ts';
 import type { Services } from '../../../services.ts';
 import { type QuotaDetails, quotaDetails } from '../../http/rate-limit-error.ts';
 import { maskKeys } from '../keys/mask-keys.ts';
+import { sameConnection } from '../keys/same-connection.ts';
 import { type AccountErrorKind, accountErrorKind, type StoppedRun } from './account-error-kind.ts';
 
 type Needs = Pick<Services, 'clock' | 'outside' | 'secrets' | 'accounts'>;
@@ -28,6 +29,9 @@ export function markAccountAfterError(
   const kind = accountErrorKind(run);
   const details = run.error?.details ?? {};
   if (!kind || isPaidUseOffError(run.error)) return kind;
+  // What a call met elsewhere, or with an old key, says nothing of the account as it is now.
+  const now = accounts.get(account.id);
+  if (details.newKey || !now || !sameConnection(now, account)) return kind;
 
   if (kind === 'signed_out' && account.auth === 'cli' && isPlanProvider(account.provider)) {
     accounts.markUnavailable(account.id, 'needs_login');

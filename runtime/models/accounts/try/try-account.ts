@@ -54,6 +54,7 @@ export async function tryAccount(
   if (paidUseReason(settings, account, undefined, use())) return freeCheck(services, engine, account, name);
 
   const { result, ms, timedOut, paidCause } = await runTestTurn(services, engine, account, test);
+  if (result.error?.details?.newKey) return tryAccount(services, id);
   if (paidCause) return failed('paid', paidUseRefusal(account, paidCause, 'test turn', use()).message);
   if (isPaidUseOffError(result.error)) return freeCheck(services, engine, account, name);
   if (result.stop === 'done' && result.text.trim()) {
@@ -134,7 +135,7 @@ function failed(reason: Failure['reason'], message: string): Failure {
 
 type RunTestTurnNeeds = Pick<
   Services,
-  'clock' | 'log' | 'paths' | 'settings' | 'accounts' | 'engines' | 'catalog' | 'spend'
+  'clock' | 'secrets' | 'log' | 'paths' | 'settings' | 'accounts' | 'engines' | 'catalog' | 'spend'
 >;
 
 interface TestTurn {

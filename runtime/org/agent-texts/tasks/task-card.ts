@@ -1,5 +1,5 @@
 import type { Changeable, PlainField } from '../../../../common/methods/task-fields.ts';
-import { originChatId } from '../../../../common/origin.ts';
+import { originChatId, origins } from '../../../../common/origin.ts';
 import { listPortion, type RestText } from '../../../../common/portion.ts';
 import type { Task, TaskResult } from '../../../../common/records/task.ts';
 import type { ChecklistItem } from '../../../../common/records/task-ledger.ts';
@@ -65,7 +65,7 @@ export function taskCard(
     task.status === 'waiting' && waitLines(task, wording),
     Boolean(task.dependsOn?.length) && `After: ${task.dependsOn?.join(', ')}`,
     said.notes,
-    section('Files:', fileLines(services, task)),
+    section(`Files${picturesText(task)}:`, fileLines(services, task)),
     section(`Checklist: ${planProgress(task, inPrompt.entryChars)}`, checklistLines(task, wording, limits, rest)),
     section('Facts:', [...(facts.rest ? [facts.rest] : []), ...factLines]),
     task.result && resultLine(task.result, resultText(services, task, limits.entryChars), limits),
@@ -94,6 +94,12 @@ function waitLines(task: Task, wording: TaskWords): string {
     taskStatusText(task, wording, true).replace(/^./, (first) => first.toUpperCase()),
     until !== undefined && `Follow-up: ${wording.time(until)}${followedUp ? ' (sent)' : ''}`,
   ]);
+}
+
+/** Who writes "answer this" over a letter means what they saw. */
+function picturesText({ origin, files = [] }: Task): string {
+  const hasScreen = origin?.source === origins.float.source && files.some(({ mime }) => mime.startsWith('image/'));
+  return hasScreen ? ' (the pictures show their screen as they gave it)' : '';
 }
 
 function fileLines(services: Services, { files = [] }: Task): string[] {

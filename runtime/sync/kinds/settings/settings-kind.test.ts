@@ -125,7 +125,7 @@ test.each([
     expect(await meet()).toEqual([]);
     for (const pc of [home, laptop]) {
       const accounts = pc.accounts.list().filter(({ provider }) => provider === 'openai');
-      const used = await Promise.all(accounts.map(({ id }) => pc.accounts.apiKey(id)));
+      const used = await Promise.all(accounts.map((account) => pc.accounts.apiKey(account)));
       expect(used.sort()).toEqual([keys.home, keys.laptop]);
       expect(new Set(accounts.map(({ label }) => label)).size).toBe(2);
     }

@@ -67,7 +67,8 @@ export class PersonLines {
       });
       if (!talk.hasSent(sent)) return;
       this.needs.sent?.(sent);
-      this.#await(talk);
+      // Nobody works on what nobody has heard.
+      if (recordings.length === 0) this.#await(talk);
     } catch (error) {
       if (isPassingFailure(error) || recordings.length > 0) this.events.missed();
       else this.events.refused(talk, errorText(error));

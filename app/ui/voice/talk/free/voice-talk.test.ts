@@ -232,6 +232,20 @@ test.each([
   expect(asked('messages.send').map(({ body }) => body)).toEqual([first ?? '', 'Two.\nThree.']);
 });
 
+test('nobody seems to work on words that are yet to be heard, and the person learns what became of them', async () => {
+  const { hears, answers, line, status } = await talking('a');
+  answers['messages.send'] = async () => ({ seq: 1, meta: {} });
+  const told = async (dictation: MessageMeta['dictation']) => {
+    await hears(undefined);
+    const before = status();
+    await line('human', '', { authorKind: 'human', id: 'l1', meta: { dictation } });
+    return [...before, ...status()];
+  };
+  const kept = expect.stringContaining('could not be heard yet');
+  expect(await told({ fileId: 'f1' })).toEqual([kept, 'listening']);
+  expect(await told({ fileId: 'f1', failed: true })).toEqual([kept, expect.stringContaining('say it again')]);
+});
+
 test('a line that is lost with the link is asked for again, and a chat that takes none ends the talk', async () => {
   const { hears, answers, status, why } = await talking('a');
   answers['messages.send'] = () => Promise.reject(linkLost());

@@ -23,6 +23,7 @@ const unheldMs = 10 * secondMs;
 /** Hearing a sentence takes a slow PC so long. */
 const lastWordsMs = 8 * secondMs;
 const notCaught = 'I did not catch that. Please say it again.';
+const notHeardYet = 'That could not be heard yet. Its recording is in the chat, and is tried again.';
 /** Its chat says why. */
 export const callEnded = 'The call has ended. Call again to go on.';
 export const callDropped = 'The connection dropped and the call ended. Call again to go on.';
@@ -82,6 +83,10 @@ export class VoiceTalk {
     const follow = (line: Message, isNew: boolean) => {
       const talk = this.#talkIn(line.conversationId);
       if (talk) follower.line(talk, line, isNew);
+      const { dictation } = line.meta;
+      if (!talk || !dictation || this.#hint !== notHeardYet) return;
+      this.#hint = dictation.failed ? notCaught : undefined;
+      this.#changed();
     };
     rpc.on('message.created', (line) => follow(line, true));
     rpc.on('message.updated', (line) => follow(line, false));
@@ -263,8 +268,8 @@ export class VoiceTalk {
       // People hear each other, and keep no sound.
       if (!this.needs.hasAgents(talk.chatId)) return;
       // An agent that is handed a sound without its words would cost a turn for nothing.
-      if (deaf) this.#hint = deaf;
-      else this.#lines.sendRecording(talk, fileId);
+      this.#hint = deaf ?? notHeardYet;
+      if (!deaf) this.#lines.sendRecording(talk, fileId);
     } else if (!text) this.#hint = notCaught;
     // The call heard the same words through another device.
     else if (!talk.isElsewhere || !isEcho(text, talk.lately)) this.#lines.say(talk, text);
