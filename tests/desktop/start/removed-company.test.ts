@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { attempt } from '../../../common/attempt.ts';
 import { Bus } from '../../../desktop/platform/linux/services/bus.ts';
-import { callCompanyRuntime } from '../../../desktop/start/companies/call-company-runtime.ts';
+import { callCompanyRuntime } from '../../../machine/companies/call-company-runtime.ts';
 import { readRunState } from '../../../desktop/start/launch/run-state.ts';
 import { runningCompany } from '../../../machine/companies/running-company.ts';
 import { processAlive } from '../../../machine/processes/process-alive.ts';
