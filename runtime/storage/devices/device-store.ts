@@ -1,4 +1,12 @@
-import { boolToInt, dropUndefined, type EachField, jsonObject, orNull, toJson } from '../../../common/columns.ts';
+import {
+  boolToInt,
+  dropUndefined,
+  type EachField,
+  jsonObject,
+  orNull,
+  type Row,
+  toJson,
+} from '../../../common/columns.ts';
 import type { DeviceStatus } from '../../../common/devices/device-status.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import {
@@ -68,7 +76,7 @@ export class DeviceStore {
 
   list({ includeRevoked, kinds }: DeviceChoice = {}): Device[] {
     const isWanted = (kind: DeviceKind) => !kinds || (kinds as DeviceKind[]).includes(kind);
-    const read = () => this.db.all('SELECT * FROM devices ORDER BY self DESC, name').map(deviceFromRow);
+    const read = () => this.db.all('SELECT * FROM devices ORDER BY self DESC, name').map((row) => this.#current(row));
     return this.#read
       .get('all', read)
       .filter(({ kind, revokedAt }) => (includeRevoked || revokedAt === undefined) && isWanted(kind));
@@ -127,6 +135,16 @@ export class DeviceStore {
     return this.get(id);
   }
 
+  /** Of a phone or browser that was there until `at`; without it, nobody saw when it went. Says whether that is news. */
+  left(id: string, at?: number): boolean {
+    const { changes } = this.db.run(
+      `UPDATE devices SET status = 'offline', last_seen_at = iif(:at > coalesce(last_seen_at, 0), :at, last_seen_at)
+       WHERE id = :id AND revoked_at IS NULL AND status = 'online'`,
+      { id, at: orNull(at) },
+    );
+    return changes > 0;
+  }
+
   /** For a device that never took part. Any other keeps its row. */
   forget(id: string): void {
     const n = this.get(id)?.n;
@@ -150,6 +168,13 @@ export class DeviceStore {
 
   #one(sql: string, params?: SqlParams): Device | undefined {
     const row = this.db.get(sql, params);
-    return row && deviceFromRow(row);
+    return row && this.#current(row);
+  }
+
+  /** A phone or browser that is there is seen now, however long ago it came. */
+  #current(row: Row): Device {
+    const device = deviceFromRow(row);
+    const isThere = device.kind !== 'pc' && device.status === 'online';
+    return isThere ? { ...device, lastSeenAt: this.clock.now() } : device;
   }
 }
