@@ -175,10 +175,9 @@ export class ClientSockets {
       if (deviceId) devices.samples.add(deviceId, trip);
     });
     if (!deviceId) return;
-    devices.clients.came(deviceId, socket);
-    socket.once('close', () =>
-      guarded(log, 'a closed page was not noted', () => devices.clients.went(deviceId, socket, answeredAt)),
-    );
+    const note = (step: () => void) => guarded(log, 'whether a page is open was not noted', step);
+    note(() => devices.clients.came(deviceId, socket));
+    socket.once('close', () => note(() => devices.clients.went(deviceId, socket, answeredAt)));
   }
 
   /** The browser's other tabs come back with the new key, and nobody else does. */
