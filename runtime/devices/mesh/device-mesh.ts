@@ -95,7 +95,7 @@ export class DeviceMesh {
       if (link) link.touchedAt = now;
       else {
         // The runtime before this one ended while they were linked.
-        if (status === 'online') pcs.store.patch(id, { status: 'offline' });
+        if (status === 'online') pcs.store.left(id);
         this.#retry.cancel(id);
         void this.#connectQuietly(id);
       }
@@ -121,6 +121,10 @@ export class DeviceMesh {
   isOnline(deviceId: string): boolean {
     if (this.services.pcs.isThisPc(deviceId) || this.hooks.phones?.isOnline(deviceId)) return true;
     return this.#links.get(deviceId)?.isOutdated === false;
+  }
+
+  linkedSince(deviceId: string): number | undefined {
+    return this.#links.get(deviceId)?.at;
   }
 
   /** It runs an older version, and is linked only for its update. */
@@ -466,12 +470,13 @@ export class DeviceMesh {
   }
 
   #bar({ id, self, status, revokedAt, publicKey }: Device): void {
+    const until = this.#links.get(id) && this.services.clock.now();
     this.#dropBarred(id, publicKey);
     if (self || revokedAt !== undefined || status === 'pairing' || this.#roles.get(id) === 'none') return;
     this.#roles.set(id, 'none');
     this.#unreachable.add(id);
     this.#retry.cancel(id);
-    if (status === 'online') this.services.pcs.store.patch(id, { status: 'offline' });
+    if (status === 'online') this.services.pcs.store.left(id, until);
     this.emit(id);
   }
 

@@ -31,17 +31,18 @@ test('a browser is there until its last page is closed, and was there until that
   expect(told).toEqual(['online', 'offline']);
 });
 
-test('what was open when the runtime was killed is not there when it starts, nor was it seen at that moment', async () => {
+test('what was open when the runtime was killed is not there when it starts, and was there when that was last noted', async () => {
   const { devices, pcs, clock } = await testServices();
   const at = clock.now();
   for (const kind of ['browser', 'phone'] as const) {
     pcs.store.upsert({ ...pcs.self()!, id: kind, kind, self: false, n: undefined, status: 'online', lastSeenAt: at });
     pcs.emit(kind);
   }
-  clock.advance(minuteMs);
+  pcs.store.noteThere(at + minuteMs);
+  clock.advance(60 * minuteMs);
   devices.clients.begin();
   const others = devices.list().filter(({ self }) => !self);
-  expect(others).toMatchObject(Array(2).fill({ status: 'offline', lastSeenAt: at }));
+  expect(others).toMatchObject(Array(2).fill({ status: 'offline', lastSeenAt: at + minuteMs }));
 });
 
 test('a browser that is open at one PC of the person is there for their others; a colleague’s is told nothing of it', async () => {

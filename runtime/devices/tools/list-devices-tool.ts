@@ -51,8 +51,6 @@ async function describePc(services: Services, view: PcView) {
   const { id, n, name, self, status, caps, commOnly, personId, user, outdated, lastSeenAt } = view;
   const load = self ? ownLoad(services) : outdated ? undefined : await loadOf(services, id);
   const isOnline = load !== undefined;
-  // Of one that is linked, the row says when that began.
-  const seenAt = isOnline ? services.clock.now() : lastSeenAt;
   const { security, otherPcs, ...busy } = load ?? {};
   const { appPhones: _, ...shownCaps } = publicCaps(caps);
   return dropUndefined({
@@ -71,7 +69,7 @@ async function describePc(services: Services, view: PcView) {
     user: personId ? user : undefined,
     outdated: outdated && pcOutdated(view).message,
     link: self || !isOnline ? undefined : services.devices.samples.read(id, services.clock.now()),
-    lastSeen: self || seenAt === undefined ? undefined : new Date(seenAt).toISOString(),
+    lastSeen: self || lastSeenAt === undefined ? undefined : new Date(lastSeenAt).toISOString(),
   });
 }
 

@@ -22,6 +22,7 @@ import { numberDevice } from '../numbers/number-device.ts';
 import { announceNumber } from '../numbers/registration.ts';
 import { ReadOnce } from '../read-once.ts';
 
+/** Of what stays online, a record that was read says "seen now", which is no time to keep. */
 const upsertDevice = `
   INSERT INTO devices (id, name, kind, role, fingerprint, public_key, addresses, caps, status, self,
     paired_at, last_seen_at, revoked_at, allow)
@@ -29,7 +30,8 @@ const upsertDevice = `
     :pairedAt, :lastSeenAt, :revokedAt, :allow)
   ON CONFLICT (id) DO UPDATE SET name = :name, kind = :kind, role = :role, fingerprint = :fingerprint,
     public_key = :publicKey, addresses = :addresses, caps = :caps, status = :status, self = :self,
-    paired_at = :pairedAt, last_seen_at = :lastSeenAt, revoked_at = :revokedAt, allow = :allow`;
+    paired_at = :pairedAt, revoked_at = :revokedAt, allow = :allow,
+    last_seen_at = iif(status = 'online' AND :status = 'online', last_seen_at, :lastSeenAt)`;
 
 /** `allow` holds the relation. */
 type Written = Exclude<keyof Device, 'n' | 'user' | 'addedBy' | 'commOnly' | keyof PcRelation> | 'allow';
@@ -135,7 +137,12 @@ export class DeviceStore {
     return this.get(id);
   }
 
-  /** Of a phone or browser that was there until `at`; without it, nobody saw when it went. Says whether that is news. */
+  /** For a runtime that is killed and sees none of them go: until then, all that are there have answered. */
+  noteThere(at: number): void {
+    this.db.run("UPDATE devices SET last_seen_at = :at WHERE status = 'online' AND last_seen_at < :at", { at });
+  }
+
+  /** It was there until `at`. Without that, nobody saw when it went. Says whether it is news. */
   left(id: string, at?: number): boolean {
     const { changes } = this.db.run(
       `UPDATE devices SET status = 'offline', last_seen_at = iif(:at > coalesce(last_seen_at, 0), :at, last_seen_at)
@@ -171,10 +178,9 @@ export class DeviceStore {
     return row && this.#current(row);
   }
 
-  /** A phone or browser that is there is seen now, however long ago it came. */
+  /** What is there is seen now, however long ago it came. */
   #current(row: Row): Device {
     const device = deviceFromRow(row);
-    const isThere = device.kind !== 'pc' && device.status === 'online';
-    return isThere ? { ...device, lastSeenAt: this.clock.now() } : device;
+    return device.status === 'online' ? { ...device, lastSeenAt: this.clock.now() } : device;
   }
 }
