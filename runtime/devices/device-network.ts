@@ -4,7 +4,7 @@ import { OstrelError } from '../../common/errors.ts';
 import { asObject, isPlainObject, type JsonObject } from '../../common/json.ts';
 import type { DeviceCaps } from '../../common/records/device-caps.ts';
 import type { PeerMode } from '../../common/settings/choices.ts';
-import { secondMs } from '../../common/time/durations.ts';
+import { hourMs, minuteMs, secondMs } from '../../common/time/durations.ts';
 import { guardedAsync } from '../../machine/log/log.ts';
 import { bodyWithin } from '../net/outgoing/bytes-within.ts';
 import { hasBrowser } from '../outside/browser-program.ts';
@@ -40,6 +40,8 @@ import { WakeFile } from './waking/wake-file.ts';
 import { wakeKeyOf } from './waking/wake-key.ts';
 
 const networkCheckMs = 15 * secondMs;
+/** Longer than a link or page may be silent before it is cut. */
+const silentMs = 2 * minuteMs;
 const maxAnswerBytes = 1024 * 1024;
 
 /** Everything through which this PC meets other devices. */
@@ -142,6 +144,7 @@ export class DeviceNetwork {
       host.onPower((event) => {
         if (event === 'resume' || event === 'unlock') reconnect();
       }),
+      noteWhoIsThere(this.services),
       bus.on('settings.updated', tellZone),
       bus.on('work.state', ({ stopped }) => {
         if (stopped !== (this.services.pcs.self()?.caps.workStopped === true)) tellStop();
@@ -230,4 +233,15 @@ export function watchNetwork(onChange: () => void, read: () => string = addressP
     attempt(onChange);
   }, networkCheckMs).unref();
   return () => clearInterval(timer);
+}
+
+/** Should this runtime be killed, it sees none of them go. */
+function noteWhoIsThere({ scheduler, clock, pcs }: Pick<Services, 'scheduler' | 'clock' | 'pcs'>): () => void {
+  let notedAt = clock.now();
+  return scheduler.every(hourMs, notedAt, () => {
+    const now = clock.now();
+    // What went while this PC slept is not cut yet.
+    if (now - notedAt < 2 * hourMs) pcs.store.noteThere(now - silentMs);
+    notedAt = now;
+  });
 }

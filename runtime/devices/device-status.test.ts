@@ -39,6 +39,7 @@ test('the status file says how each other device stands', async () => {
   const devices = {
     list: () => pcs.store.list().map((device) => ({ ...device, ...views.get(device.id) })),
     isOnline: (id: string) => views.get(id)?.status === 'online',
+    linkedSince: () => since,
   } as unknown as typeof services.devices;
   const lines = deviceStatusLines({ ...services, devices }).map(({ word, reason }) => `${word}: ${reason}`);
   expect(lines).toEqual([

@@ -85,7 +85,7 @@ function stateOf(
   if (view.kind === 'pc' && view.outdated)
     return { state: 'outdated', since, version: cleanVersion(view.outdated.version) };
   if (view.status !== 'online') return { state: 'waiting', since };
-  return { state: 'linked', since, rttMs: view.link?.rttMs, slow: view.link?.slow };
+  return { state: 'linked', since: devices.linkedSince(id), rttMs: view.link?.rttMs, slow: view.link?.slow };
 }
 
 function deviceFinding({ n, name, kind, state, since, via, rttMs, slow, version }: DeviceFact): Finding {

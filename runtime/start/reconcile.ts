@@ -28,6 +28,7 @@ export function reconcile(services: Services): LeftOpen {
   guarded(services.log, 'old wakes not signed', () =>
     services.wakes.signOld((wake) => signedWake(services, wake).wokenBy),
   );
+  guarded(services.log, 'closed pages not noted', () => services.devices.clients.begin());
   guarded(services.log, 'older grants not taken over', () => takeOlderGrants(services));
   const stopped = services.workStop.stopped ? cutRunIds : stoppedIds;
   guarded(services.log, 'stopped turns not ended', () => endStoppedRuns(services, stopped));

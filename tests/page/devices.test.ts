@@ -7,7 +7,7 @@ import { PlayedMeetingServer } from '../../fakes/meeting-server/played-meeting-s
 import { DeviceStore } from '../../runtime/storage/devices/device-store.ts';
 import { DeviceTokens } from '../../runtime/storage/devices/device-tokens.ts';
 import { ask, company, join } from '../devices/danas-company.ts';
-import { joinAs, twoPcs } from '../devices/two-pcs.ts';
+import { joinAs, ownPcs, twoPcs } from '../devices/two-pcs.ts';
 import { colleagueToken } from '../support/colleague.ts';
 import { launchRuntime } from '../support/runtime.ts';
 import type { RuntimeProcess } from '../support/runtime-process.ts';
@@ -107,6 +107,25 @@ test('a member says which device is theirs that a CEO added for them, and a CEO 
   await expect.poll(() => asked.count()).toBe(0);
   await home.call('devices.revoke', { id: strange.id, also: [] });
   await expect.poll(() => questions.count()).toBe(0);
+});
+
+test('a browser has a green dot while it is open, on each PC of the person', async () => {
+  const pcs = await ownPcs();
+  const [home] = pcs;
+  const open = await openPage(home, { route: '/settings/devices' });
+  await open.getByText(/^This browser · /).waitFor();
+  const { id = '' } = (await home.call('devices.list')).find(({ kind }) => kind === 'browser') ?? {};
+  const pages = await Promise.all(pcs.map((pc) => openPage(pc, { route: '/settings/devices' })));
+  await home.call('devices.rename', { id, name: 'Sofa' });
+  const dots = () =>
+    Promise.all(
+      pages.map((page) =>
+        page.locator('.device-name', { hasText: 'Sofa' }).locator('.device-dot').getAttribute('data-status'),
+      ),
+    );
+  await expect.poll(dots).toEqual(['online', 'online']);
+  await open.close();
+  await expect.poll(dots).toEqual(['offline', 'offline']);
 });
 
 /** Nobody answers to it. */

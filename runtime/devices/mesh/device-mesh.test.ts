@@ -5,9 +5,11 @@ import { WebSocket } from 'ws';
 import { companyRoomId } from '../../../common/ids.ts';
 import { isOwnDevice } from '../../../common/records/device.ts';
 import { mebibyte } from '../../../common/sizes.ts';
+import { dayMs } from '../../../common/time/durations.ts';
 import { nextRound } from '../../../machine/next-round.ts';
 import { testDevice } from '../../../tests/support/numbered-pc.ts';
 import { admitColleague } from '../../../tests/support/test-server.ts';
+import { testServices } from '../../../tests/support/test-services.ts';
 import { addLinkedPc } from '../../calendar/linked-pc.test-support.ts';
 import { CompanyIsland } from '../company/company-island.ts';
 import { linkProtocol } from '../link/handshake.ts';
@@ -97,6 +99,18 @@ test('a PC introduces itself as others read it, however long its name is', async
   const { devices } = (await pc(` ${'a'.repeat(59)} workstation`)).services;
   const { role: _, ...info } = devices.selfInfo();
   expect(readDeviceInfo({ ...info, kind: 'pc' })).toEqual({ ...info, kind: 'pc' });
+});
+
+test('a PC was last seen when this one closed, however long they had been linked', async () => {
+  const services = await testServices();
+  const { devices, clock, pcs } = services;
+  const [home, laptop] = [await pc('Home', services), await pc('Laptop')];
+  const laptopId = know(home, laptop);
+  know(laptop, home);
+  await devices.connect(laptopId);
+  clock.advance(3 * dayMs);
+  devices.close();
+  expect(pcs.store.get(laptopId)).toMatchObject({ lastSeenAt: clock.now() });
 });
 
 test('of a long list of addresses, only the first are looked at', () => {

@@ -1,3 +1,4 @@
+import { dropUndefined } from '../../../common/columns.ts';
 import { compareVersions } from '../../../common/compare-versions.ts';
 import { type LinkRole, linkRole } from '../../../common/devices/link-role.ts';
 import type { PeerAnswer } from '../../../common/devices/peer-answer.ts';
@@ -35,6 +36,7 @@ import type { MeshMethodsNeeds } from './mesh-methods.ts';
 import { registerMeshMethods } from './mesh-methods.ts';
 import { callerOutdated, isTooOldFor, pcOutdated } from './outdated.ts';
 import { type PcLink, PcLinks } from './pc-links.ts';
+import { PresentClients } from './present-clients.ts';
 import { ReceivedCalls } from './received-calls.ts';
 import { ToldFloods } from './told-floods.ts';
 
@@ -45,11 +47,13 @@ const touchedMs = 90 * secondMs;
 const touchedFloor = 2;
 /** The longest that a timer can wait: a tool on another PC has no deadline. */
 const noDeadlineMs = 2 ** 31 - 1;
+const mostClients = 500;
 
 /** Keeps one sealed link to each of the company's other PCs, and carries calls over it. */
 export class DeviceMesh {
   readonly hooks: MeshHooks = {};
   readonly samples = new LinkSamples();
+  readonly clients: PresentClients;
   readonly #methods = new PeerMethodRoles();
   readonly #links: PcLinks;
   readonly #received = new ReceivedCalls();
@@ -72,6 +76,10 @@ export class DeviceMesh {
     this.#links = new PcLinks(services, (link, code, reason) => this.#linkClosed(link, code, reason));
     this.#keepAlive = new KeepAlive(services.clock, markSilent);
     this.#floods = new ToldFloods(services);
+    this.clients = new PresentClients(services, (deviceId) => {
+      this.emit(deviceId);
+      for (const link of this.#links.all()) if (services.pcs.isOwnPc(link.deviceId)) this.#tellAddresses(link.deviceId);
+    });
     registerMeshMethods(services, this);
   }
 
@@ -88,7 +96,7 @@ export class DeviceMesh {
       if (link) link.touchedAt = now;
       else {
         // The runtime before this one ended while they were linked.
-        if (status === 'online') pcs.store.patch(id, { status: 'offline' });
+        if (status === 'online') pcs.store.left(id);
         this.#retry.cancel(id);
         void this.#connectQuietly(id);
       }
@@ -96,9 +104,14 @@ export class DeviceMesh {
   }
 
   close(): void {
+    const { db, pcs, clock } = this.services;
     this.#closed = true;
     this.#retry.clear();
-    for (const { deviceId } of this.#links.all()) this.#links.drop(deviceId);
+    for (const { deviceId, isOutdated } of this.#links.all()) {
+      // By its status, the next runtime knows whom this one was linked with.
+      if (db.isOpen) pcs.store.seen(deviceId, isOutdated ? 'offline' : 'online', clock.now());
+      this.#links.drop(deviceId);
+    }
     this.#keepAlive.stop();
   }
 
@@ -109,6 +122,10 @@ export class DeviceMesh {
   isOnline(deviceId: string): boolean {
     if (this.services.pcs.isThisPc(deviceId) || this.hooks.phones?.isOnline(deviceId)) return true;
     return this.#links.get(deviceId)?.isOutdated === false;
+  }
+
+  linkedSince(deviceId: string): number | undefined {
+    return this.#links.get(deviceId)?.at;
   }
 
   /** It runs an older version, and is linked only for its update. */
@@ -265,9 +282,19 @@ export class DeviceMesh {
     if (device) this.services.db.afterCommit(() => this.services.bus.emit('device.upserted', this.#view(device)));
   }
 
+  /** What another PC of the person tells of the phones and browsers that are open there. */
+  takeClients(pcId: string, told: unknown): void {
+    const link = this.#links.get(pcId);
+    if (!link || !Array.isArray(told) || !this.services.pcs.isOwnPc(pcId)) return;
+    const [before = new Set(), now] = [link.clients, new Set<unknown>(told.slice(0, mostClients))];
+    link.clients = now;
+    for (const id of new Set([...before, ...now])) if (before.has(id) !== now.has(id)) this.emit(String(id));
+  }
+
   #view(device: Device): DeviceView {
     const link = this.#links.get(device.id);
     return viewOf(device, {
+      isOpenElsewhere: this.#links.all().some(({ clients }) => clients?.has(device.id)),
       link: link && (link.isOutdated ? 'outdated' : 'full'),
       findsUsOutdated: link?.findsUsOutdated,
       // A PC that was removed looks for nobody any more.
@@ -446,12 +473,13 @@ export class DeviceMesh {
   }
 
   #bar({ id, self, status, revokedAt, publicKey }: Device): void {
+    const until = this.#links.get(id) && this.services.clock.now();
     this.#dropBarred(id, publicKey);
     if (self || revokedAt !== undefined || status === 'pairing' || this.#roles.get(id) === 'none') return;
     this.#roles.set(id, 'none');
     this.#unreachable.add(id);
     this.#retry.cancel(id);
-    if (status === 'online') this.services.pcs.store.patch(id, { status: 'offline' });
+    if (status === 'online') this.services.pcs.store.left(id, until);
     this.emit(id);
   }
 
@@ -486,7 +514,8 @@ export class DeviceMesh {
 
   #tellAddresses(deviceId: string): void {
     const { addresses = [], caps = {} } = this.services.pcs.self() ?? {};
-    const told = { addresses: peerAddresses(addresses), caps };
+    const clients = this.services.pcs.isOwnPc(deviceId) ? this.clients.ids().slice(0, mostClients) : undefined;
+    const told = dropUndefined({ addresses: peerAddresses(addresses), caps, clients });
     const failed = (error: unknown) =>
       this.services.log.debug('addresses not told', { deviceId, error: errorText(error) });
     this.#links.get(deviceId)?.rpc.call('device.addresses', told, { timeoutMs: tellMs }).catch(failed);

@@ -1,5 +1,5 @@
 import { dropUndefined, type EachField } from '../../../common/columns.ts';
-import type { DeviceStatus } from '../../../common/devices/device-status.ts';
+import { type DeviceStatus, isPaired } from '../../../common/devices/device-status.ts';
 import {
   type Device,
   type DeviceView,
@@ -17,6 +17,8 @@ interface LiveFacts {
   link?: 'full' | 'outdated';
   findsUsOutdated?: boolean;
   isUnreachable: boolean;
+  /** Of a phone or browser: at another PC of the person. */
+  isOpenElsewhere: boolean;
   stats?: LinkStats;
   owner?: Pick<UserEntry, 'name' | 'ref' | 'status'>;
   isUnclaimed?: boolean;
@@ -26,7 +28,7 @@ interface LiveFacts {
 
 /** A device as the page shows it: its row, and how the link to it stands now. */
 export function viewOf(device: Device, live: LiveFacts): DeviceView {
-  const { link, findsUsOutdated, isUnreachable, isUnclaimed, isOfCompany, isOfFirm, stats, owner } = live;
+  const { link, findsUsOutdated, isUnclaimed, isOfCompany, isOfFirm, stats, owner } = live;
   const { version } = device.caps;
   const facts = {
     userName: owner?.name,
@@ -41,15 +43,15 @@ export function viewOf(device: Device, live: LiveFacts): DeviceView {
   return dropUndefined({
     ...withoutPublicKey(device),
     // Whoever has left is out with their phones and browsers; their PC is removed by itself.
-    status: device.kind !== 'pc' && owner?.status === 'removed' ? 'revoked' : statusOf(device, link, isUnreachable),
+    status: device.kind !== 'pc' && owner?.status === 'removed' ? 'revoked' : statusOf(device, live),
     ...facts,
   });
 }
 
-function statusOf(device: Device, link: LiveFacts['link'], isUnreachable: boolean): DeviceStatus {
+function statusOf(device: Device, { link, isUnreachable, isOpenElsewhere }: LiveFacts): DeviceStatus {
   if (device.revokedAt !== undefined) return 'revoked';
   if (device.self) return 'online';
-  if (!isOtherPc(device)) return device.status;
+  if (!isOtherPc(device)) return isOpenElsewhere && isPaired(device) ? 'online' : device.status;
   if (link === 'full') return 'online';
   return link === 'outdated' || isUnreachable ? 'offline' : 'connecting';
 }

@@ -39,6 +39,7 @@ export function registerMeshMethods(services: MeshMethodsNeeds, mesh: DeviceMesh
       const hasNewCaps = !isDeepStrictEqual(caps, device.caps);
       if (hasNewCaps || !isDeepStrictEqual(addresses, device.addresses)) pcs.store.patch(caller, { addresses, caps });
       if (hasNewCaps) mesh.emit(caller);
+      mesh.takeClients(caller, params.clients);
       return { ok: true };
     },
     'device.bye'(params, caller) {

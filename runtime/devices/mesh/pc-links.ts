@@ -23,6 +23,8 @@ export interface PcLink {
   hasWonRace?: boolean;
   /** When the network changed under it. */
   touchedAt?: number;
+  /** The phones and browsers that the person has open at that PC of theirs. */
+  clients?: ReadonlySet<unknown>;
 }
 
 /** At most one link to each PC. */

@@ -23,7 +23,11 @@ export class Phones {
       services,
       attach,
       scopeOf: (deviceId) => phoneScope(services, deviceId),
-      onChange: (deviceId, online) => this.#seen(deviceId, online),
+      onChange: (deviceId, online) => {
+        const { clients } = services.devices;
+        if (online) clients.came(deviceId, this);
+        else clients.went(deviceId, this, services.clock.now());
+      },
     });
     this.links = new PhoneLinks({
       services,
@@ -48,8 +52,6 @@ export class Phones {
       bus.on('person.removed', prune),
     ];
     mesh.hooks.phones = this.#hub;
-    // None has linked yet, whatever was so when the runtime last ended. Nobody saw when they went.
-    for (const { id, status, lastSeenAt } of this.known()) if (status === 'online') this.#seen(id, false, lastSeenAt);
   }
 
   stop(): void {
@@ -57,12 +59,6 @@ export class Phones {
     this.links.close();
     this.#hub.close();
     this.services.devices.hooks.phones = undefined;
-  }
-
-  #seen(deviceId: string, online: boolean, at = this.services.clock.now()): void {
-    const { pcs, devices: mesh } = this.services;
-    const phone = pcs.store.seen(deviceId, online ? 'online' : 'offline', at);
-    if (phone && phone.revokedAt === undefined) mesh.emit(deviceId);
   }
 
   #enrolment(deviceId: string): CompanyAnswer {

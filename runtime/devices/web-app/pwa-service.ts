@@ -1,5 +1,6 @@
 import { createHmac, randomBytes } from 'node:crypto';
 import { dropUndefined } from '../../../common/columns.ts';
+import { isPaired } from '../../../common/devices/device-status.ts';
 import { errorText, throwBadRequest } from '../../../common/errors.ts';
 import { humanId, newId } from '../../../common/ids.ts';
 import type { Device } from '../../../common/records/device.ts';
@@ -167,7 +168,7 @@ export class PwaService {
       fingerprint: sha256Hex(id),
       addresses: [],
       caps: {},
-      status: 'online',
+      status: 'offline',
       self: false,
       pairedAt: now,
       lastSeenAt: now,
@@ -192,7 +193,7 @@ export class PwaService {
       .flatMap((old) => pcs.store.get(old) ?? [])
       .filter((phone) => {
         const isTheirs = phone.kind === (isBrowser ? 'browser' : 'phone') && phone.user === user;
-        return isTheirs && !isRevoked(phone) && !this.services.devices.isOnline(phone.id);
+        return isTheirs && !isRevoked(phone) && phone.status !== 'online';
       });
     const former = new Set([...(sameKey ? [sameKey] : []), ...older].map((phone) => phone.id));
     former.delete(id);
@@ -211,8 +212,7 @@ export class PwaService {
         self: false,
         pairedAt: now,
         lastSeenAt: now,
-        // A phone has yet to link.
-        status: isBrowser ? 'online' : 'offline',
+        status: 'offline',
         user,
         personId,
         joinedAs,
@@ -313,7 +313,7 @@ export class PwaService {
 
 /** Phones or browsers that call themselves so and were not here for a while: the same one may be pairing anew, with another key. */
 function phoneTwins(
-  { pcs, clock, kv, devices: mesh }: Pick<Services, 'pcs' | 'clock' | 'kv' | 'devices'>,
+  { pcs, clock, kv }: Pick<Services, 'pcs' | 'clock' | 'kv'>,
   ownName: string,
   kind: 'phone' | 'browser',
 ): OlderPhone[] {
@@ -324,8 +324,7 @@ function phoneTwins(
       // A browser without a key signed in on a PC itself.
       .filter(({ publicKey }) => kind === 'phone' || publicKey)
       .filter(({ id, name }) => (kv.get<string>(ownNames, id) ?? name) === ownName)
-      // A link that stays up does not count as being seen again.
-      .filter((phone) => phone.status !== 'revoked' && !mesh.isOnline(phone.id))
+      .filter(isPaired)
       .filter(({ lastSeenAt, pairedAt = 0 }) => (lastSeenAt ?? pairedAt) < since)
       .map(({ id, name, lastSeenAt }) => dropUndefined({ id, name, lastSeenAt, personId: pcs.colleagueOf(id) }))
   );

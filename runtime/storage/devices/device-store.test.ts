@@ -27,12 +27,19 @@ test('a removed device is neither found, listed nor seen again', () => {
   devices.upsert(testDevice('attic'));
   const removed = devices.upsert(testDevice('barn', { revokedAt: 5 }));
   expect([devices.byFingerprint('barn'), devices.seen('barn', 'online', 9)]).toEqual([undefined, removed]);
-  expect(devices.seen('attic', 'online', 9)).toMatchObject({ status: 'online', lastSeenAt: 9 });
-
   const lists = [{}, { includeRevoked: true }, { kinds: ['phone' as const], whose: 'everybody' as const }].map(
     (filter) => devices.list(filter),
   );
   expect(lists.map((list) => list.map(({ id }) => id).join())).toEqual(['home,attic', 'home,attic,barn', '']);
+});
+
+test('a device is seen now while it is online, and nothing that is written meanwhile makes this the last time', () => {
+  const { devices } = numberedPc('home', 20);
+  devices.upsert(testDevice('attic'));
+  expect(devices.seen('attic', 'online', 9)).toMatchObject({ lastSeenAt: 20 });
+  devices.patch('attic', { name: 'Loft' });
+  devices.left('attic');
+  expect(devices.get('attic')).toMatchObject({ name: 'Loft', status: 'offline', lastSeenAt: 9 });
 });
 
 test('a patch keeps how a PC stands to this one until it names it', () => {

@@ -1,4 +1,12 @@
-import { boolToInt, dropUndefined, type EachField, jsonObject, orNull, toJson } from '../../../common/columns.ts';
+import {
+  boolToInt,
+  dropUndefined,
+  type EachField,
+  jsonObject,
+  orNull,
+  type Row,
+  toJson,
+} from '../../../common/columns.ts';
 import type { DeviceStatus } from '../../../common/devices/device-status.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import {
@@ -14,6 +22,7 @@ import { numberDevice } from '../numbers/number-device.ts';
 import { announceNumber } from '../numbers/registration.ts';
 import { ReadOnce } from '../read-once.ts';
 
+/** Of what stays online, a record that was read says "seen now", which is no time to keep. */
 const upsertDevice = `
   INSERT INTO devices (id, name, kind, role, fingerprint, public_key, addresses, caps, status, self,
     paired_at, last_seen_at, revoked_at, allow)
@@ -21,7 +30,8 @@ const upsertDevice = `
     :pairedAt, :lastSeenAt, :revokedAt, :allow)
   ON CONFLICT (id) DO UPDATE SET name = :name, kind = :kind, role = :role, fingerprint = :fingerprint,
     public_key = :publicKey, addresses = :addresses, caps = :caps, status = :status, self = :self,
-    paired_at = :pairedAt, last_seen_at = :lastSeenAt, revoked_at = :revokedAt, allow = :allow`;
+    paired_at = :pairedAt, revoked_at = :revokedAt, allow = :allow,
+    last_seen_at = iif(status = 'online' AND :status = 'online', last_seen_at, :lastSeenAt)`;
 
 /** `allow` holds the relation. */
 type Written = Exclude<keyof Device, 'n' | 'user' | 'addedBy' | 'commOnly' | keyof PcRelation> | 'allow';
@@ -68,7 +78,7 @@ export class DeviceStore {
 
   list({ includeRevoked, kinds }: DeviceChoice = {}): Device[] {
     const isWanted = (kind: DeviceKind) => !kinds || (kinds as DeviceKind[]).includes(kind);
-    const read = () => this.db.all('SELECT * FROM devices ORDER BY self DESC, name').map(deviceFromRow);
+    const read = () => this.db.all('SELECT * FROM devices ORDER BY self DESC, name').map((row) => this.#current(row));
     return this.#read
       .get('all', read)
       .filter(({ kind, revokedAt }) => (includeRevoked || revokedAt === undefined) && isWanted(kind));
@@ -127,6 +137,21 @@ export class DeviceStore {
     return this.get(id);
   }
 
+  /** For a runtime that is killed and sees none of them go: until then, all that are there have answered. */
+  noteThere(at: number): void {
+    this.db.run("UPDATE devices SET last_seen_at = :at WHERE status = 'online' AND last_seen_at < :at", { at });
+  }
+
+  /** It was there until `at`. Without that, nobody saw when it went. Says whether it is news. */
+  left(id: string, at?: number): boolean {
+    const { changes } = this.db.run(
+      `UPDATE devices SET status = 'offline', last_seen_at = iif(:at > coalesce(last_seen_at, 0), :at, last_seen_at)
+       WHERE id = :id AND revoked_at IS NULL AND status = 'online'`,
+      { id, at: orNull(at) },
+    );
+    return changes > 0;
+  }
+
   /** For a device that never took part. Any other keeps its row. */
   forget(id: string): void {
     const n = this.get(id)?.n;
@@ -150,6 +175,12 @@ export class DeviceStore {
 
   #one(sql: string, params?: SqlParams): Device | undefined {
     const row = this.db.get(sql, params);
-    return row && deviceFromRow(row);
+    return row && this.#current(row);
+  }
+
+  /** What is there is seen now, however long ago it came. */
+  #current(row: Row): Device {
+    const device = deviceFromRow(row);
+    return device.status === 'online' ? { ...device, lastSeenAt: this.clock.now() } : device;
   }
 }

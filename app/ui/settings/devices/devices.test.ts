@@ -46,7 +46,11 @@ test.each<[Partial<DeviceView>, string]>([
   [{ status: 'offline', behind: 3 }, 'PC · Not reachable · Up to 3 changes behind'],
   [{ status: 'offline', joinedAs: 'colleague' }, 'PC'],
   [{ away: { reason: 'quit', at: minutesAgo(1) } }, 'PC · Online'],
-  [{ kind: 'phone', commOnly: true, lastSeenAt: minutesAgo(0) }, 'Phone · Last used just now · Communication only'],
+  [{ kind: 'phone', commOnly: true, lastSeenAt: minutesAgo(90) }, 'Phone · Last used just now · Communication only'],
+  [
+    { kind: 'browser', status: 'offline', link: { rttMs: 0, at: minutesAgo(4) }, lastSeenAt: minutesAgo(4) },
+    'Browser · Last used 4 min ago',
+  ],
   [{ kind: 'browser', asks: true, lastSeenAt: minutesAgo(0) }, 'This browser'],
 ])('a device with %j', (more, hint) => {
   expect(deviceHint(device(more), { now })).toBe(hint);
@@ -59,8 +63,11 @@ test('a PC is behind the newest other one that is still in the company; phones t
 
   const lastSeenAt = minutesAgo(30 * 24 * 60);
   // What only ever comes to another PC has no time here but that of its pairing.
-  const elsewhere = { kind: 'browser', pairedAt: lastSeenAt } as const;
-  const resting = [{ kind: 'phone', lastSeenAt } as const, elsewhere, { kind: 'pc', lastSeenAt } as const];
+  const elsewhere = { kind: 'browser', pairedAt: lastSeenAt };
+  const resting = [{ kind: 'phone', lastSeenAt }, elsewhere, { kind: 'pc', lastSeenAt }].map(
+    (one) => ({ ...one, status: 'offline' }) as Partial<DeviceView>,
+  );
+  expect(isStale(device({ kind: 'browser', lastSeenAt }), now, '')).toBe(false);
   const stale = (onThisPc: string) => resting.map((one) => isStale(device(one), now, onThisPc));
   expect([stale(' on this PC'), stale('')]).toEqual([
     [true, false, false],

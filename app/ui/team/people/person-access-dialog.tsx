@@ -55,8 +55,10 @@ const personActionLabels: Record<string, string> = {
 export function PersonAccessDialog({ person, onClose }: { person: Person; onClose(): void }) {
   const { id, name, devices = [], updatedAt } = person;
   const isColleague = session.value?.kind === 'person';
-  const pcs = pcsOfColleague(id, deviceList.use());
+  const known = deviceList.use();
+  const pcs = pcsOfColleague(id, known);
   const pcsNames = deviceNames(pcs);
+  const isOpen = (deviceId: string) => known.some((device) => device.id === deviceId && device.status === 'online');
   const onThisPc = useOnThisPc();
   const chats = useLoad(() => rpc.call('people.chats', { id }), [id, updatedAt, devices.length]);
   const [count, setCount] = useState(historyAtOnce);
@@ -84,9 +86,11 @@ export function PersonAccessDialog({ person, onClose }: { person: Person; onClos
             key={device.id}
             label={device.name}
             hint={
-              device.lastSeenAt
-                ? `Seen${onThisPc} ${relativeTime(device.lastSeenAt)}`
-                : `Joined ${relativeTime(device.createdAt)}`
+              isOpen(device.id)
+                ? 'Seen just now'
+                : device.lastSeenAt
+                  ? `Seen${onThisPc} ${relativeTime(device.lastSeenAt)}`
+                  : `Joined ${relativeTime(device.createdAt)}`
             }
           >
             <Button onClick={() => removeDevice(id, device)}>Remove</Button>

@@ -154,9 +154,7 @@ export class ClientSockets {
     this.#scopes.set(socket, scope);
     if (scope.kind === 'external') this.#removals.start();
     if (scope.kind === 'owner' && scope.sinceStart) this.#endFormerKey(scope.deviceId);
-    const onTrip: Parameters<KeepAlive['page']>[1] = (trip) =>
-      'deviceId' in scope && scope.deviceId && services.devices.samples.add(scope.deviceId, trip);
-    if (client === 'pwa') this.keepAlive.page(socket, onTrip);
+    if (client === 'pwa') this.#followPage(socket, 'deviceId' in scope ? scope.deviceId : undefined);
     const wantsLineFacts = scope.kind === 'external' || client === 'external';
     const noteSent = scope.kind === 'person' ? this.#followLines(socket, scope.deviceId) : undefined;
     const view = (frame: RpcEvent) => (wantsLineFacts ? withLineFacts(services, scope, frame) : frame);
@@ -166,6 +164,20 @@ export class ClientSockets {
       services.log.error('rpc attach failed', { error: errorText(error) });
       socket.close(1011, 'internal error');
     }
+  }
+
+  #followPage(socket: WebSocket, deviceId: string | undefined): void {
+    const { devices, clock, log } = this.parts.services;
+    // All that went out before has reached the page by then.
+    let answeredAt = clock.now();
+    this.keepAlive.page(socket, (trip) => {
+      answeredAt = trip.at - trip.ms;
+      if (deviceId) devices.samples.add(deviceId, trip);
+    });
+    if (!deviceId) return;
+    const note = (step: () => void) => guarded(log, 'whether a page is open was not noted', step);
+    note(() => devices.clients.came(deviceId, socket));
+    socket.once('close', () => note(() => devices.clients.went(deviceId, socket, answeredAt)));
   }
 
   /** The browser's other tabs come back with the new key, and nobody else does. */

@@ -23,7 +23,7 @@ import { canCall } from '../../../foundation/link/session.ts';
 import { PcActionButton } from '../update/pc-action-button.tsx';
 import { versionText } from '../update/pc-versions.ts';
 import { askRemoval } from './ask-removal.ts';
-import { deviceHint, formerText, shownStatus, stillHasText } from './device-texts.ts';
+import { deviceHint, formerText, stillHasText } from './device-texts.ts';
 import { FilesMadeThere, FilesThere } from './files-there.tsx';
 
 interface DeviceRowProps {
@@ -102,7 +102,7 @@ export function DeviceRow({ device, devices, mayRemove }: DeviceRowProps) {
     <SettingsRow
       label={
         <span class="device-name">
-          <span class="device-dot" data-status={shownStatus(device, now)} />
+          <span class="device-dot" data-status={device.status} />
           {n !== undefined && <span title={`Device ${n}`}>{n}</span>}
           {isRenaming ? <NameField name={name} onDone={rename} /> : name}
         </span>

@@ -133,9 +133,8 @@ function useShownDevices() {
   return { devices: isLive || isPcWindow ? devices : devices.map(outOfReach), error, loading };
 }
 
-/** Without a link, the page talks to none of the PCs. */
+/** Without a link, the page talks to none of the PCs, and knows of no other device. */
 function outOfReach(device: DeviceView): DeviceView {
-  if (device.kind !== 'pc') return device;
   const isLinked = device.status === 'online' || device.status === 'connecting';
   return { ...device, self: false, status: isLinked ? 'offline' : device.status };
 }

@@ -1,4 +1,3 @@
-import type { DeviceStatus } from '../../../../../common/devices/device-status.ts';
 import type { DeviceView } from '../../../../../common/records/device.ts';
 import { countOf } from '../../../../../common/text/cut-text.ts';
 import { listText } from '../../../../../common/text/present-texts.ts';
@@ -8,7 +7,7 @@ import { compactLayout } from '../../../foundation/layout.ts';
 import { pcText } from '../../../foundation/pc-text.ts';
 import { isOnPc } from '../../../foundation/platform.ts';
 
-const usedMs = 5 * minuteMs;
+const measuredMs = 5 * minuteMs;
 const updateMs = 20 * minuteMs;
 const staleMs = 30 * dayMs;
 const statusWords: Partial<Record<string, string>> = {
@@ -16,12 +15,6 @@ const statusWords: Partial<Record<string, string>> = {
   connecting: 'Connecting…',
   offline: 'Not reachable',
 };
-
-/** A phone or browser says nothing when it goes, so only its last use counts. */
-export function shownStatus({ kind, status, lastSeenAt = 0 }: DeviceView, now: number): DeviceStatus {
-  if (kind === 'pc') return status;
-  return now - lastSeenAt < usedMs ? 'online' : 'offline';
-}
 
 interface HintFacts {
   person?: string;
@@ -72,8 +65,8 @@ export function lastUse({ lastSeenAt, pairedAt }: DeviceView, onThisPc: string):
 /** A phone or browser that nobody has used for long, as far as this PC knows. */
 export function isStale(device: DeviceView, now: number, onThisPc: string): boolean {
   const at = lastUse(device, onThisPc);
-  const isRevoked = device.status === 'revoked' || device.revokedAt !== undefined;
-  return device.kind !== 'pc' && !device.self && !isRevoked && at !== undefined && now - at >= staleMs;
+  const isAway = device.status === 'offline' && device.revokedAt === undefined;
+  return device.kind !== 'pc' && isAway && at !== undefined && now - at >= staleMs;
 }
 
 function statusParts(device: DeviceView, { person, onThisPc, now }: HintFacts): (string | undefined)[] {
@@ -82,7 +75,8 @@ function statusParts(device: DeviceView, { person, onThisPc, now }: HintFacts): 
   if (self) return [isOnPc ? 'This PC' : 'PC', person];
   if (device.kind !== 'pc') {
     if (device.asks) return [kind === 'phone' || compactLayout.value ? 'This phone' : 'This browser', person];
-    return [kind === 'phone' ? 'Phone' : 'Browser', person, seen && `Last used${onThisPc} ${seen}`];
+    const used = status === 'online' ? 'Last used just now' : seen && `Last used${onThisPc} ${seen}`;
+    return [kind === 'phone' ? 'Phone' : 'Browser', person, used];
   }
   const { outdated, away, joinedAs } = device;
   // Members' PCs have no links with each other, so nothing here tells whether it is on.
@@ -102,8 +96,8 @@ function lagText({ behind }: DeviceView): string | undefined {
   return behind ? `Up to ${countOf(behind, 'change')} behind` : undefined;
 }
 
-function linkText({ kind, status, link }: DeviceView, now: number): string | undefined {
-  if (!link || now - link.at > usedMs || (kind === 'pc' && status !== 'online')) return undefined;
+function linkText({ status, link }: DeviceView, now: number): string | undefined {
+  if (!link || now - link.at > measuredMs || status !== 'online') return undefined;
   const { rttMs, slow } = link;
   const time = rttMs < secondMs ? `${rttMs} ms` : `${(rttMs / secondMs).toFixed(1)} s`;
   return slow ? `Slow connection · ${time}` : time;
