@@ -5,7 +5,7 @@ import { dayMonth } from '../../../../common/time/format-time.ts';
 import { addDays, localDate } from '../../../../common/time/local-time.ts';
 import { pageTimeZone } from '../../data/calendar/calendar-window.ts';
 import type { Chat } from '../../data/chats/chat-store.ts';
-import { callStateLine } from '../labels/call-record.ts';
+import { callStateLine } from '../labels/call-record-texts.ts';
 import { chatVariant } from './call-chats.ts';
 import { isUnseenMissed } from './recent-calls.ts';
 

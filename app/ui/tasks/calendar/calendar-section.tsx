@@ -4,7 +4,7 @@ import { addDays, weekdayOf } from '../../../../common/time/local-time.ts';
 import { Button } from '../../controls/button.tsx';
 import { today } from '../../data/page-clock.ts';
 import { useDays } from './calendar-entries.ts';
-import { jumpToDate, type Scope } from './date-state.ts';
+import { jumpToDate, type Scope } from './chosen-date.ts';
 import { calendarHead, datesFrom, dayNumber, weekStart } from './dates.ts';
 import { DayGrid } from './day-grid.tsx';
 import { byStart, type DayItem, dayItems, itemColor, spanText } from './day-items.ts';

@@ -14,7 +14,7 @@ import { usePopover } from '../../controls/layers/use-popover.ts';
 import { today } from '../../data/page-clock.ts';
 import { compactLayout } from '../../foundation/layout.ts';
 import { isBusyDay, useDayMarks } from './calendar-entries.ts';
-import { chooseDate, chosenDate, dateStates, jumpToDate, type Scope } from './date-state.ts';
+import { chooseDate, chosenDate, dateStates, jumpToDate, type Scope } from './chosen-date.ts';
 import { datesFrom, dayNumber, longDate, monthAndYear, monthGrid, monthName, monthStart, weekStart } from './dates.ts';
 import './day-button.css';
 import './day-strip.css';
