@@ -296,7 +296,7 @@ test('plain JSON nested beyond any stack is refused', () => {
   expect(normalizeBlock(JSON.parse(tabs))).toMatchObject({ error: 'nesting too deep in tabs' });
 });
 
-/** The value is new, or the whole property. */
+/** A value is new, a property or a whole kind. */
 test.each<[written: string, block: object, shown: string]>([
   [
     '{type: "timer", label: "Rent", at: "2027-02-01T09:00", repeat: "monthly"}',
@@ -319,6 +319,19 @@ test.each<[written: string, block: object, shown: string]>([
     'Not known here: status "skipped".',
   ],
   ['{type: "callout", text: "Hi", tone: "festive", sound: "bell"}', info('Hi'), ''],
+  [
+    '{type: "tabs", tabs: [{label: "A", blocks: [{type: "map", place: "Berlin"}, {type: "callout", text: "Hi"}]}]}',
+    {
+      type: 'tabs',
+      tabs: [
+        {
+          label: 'A',
+          blocks: [{ type: 'callout', tone: 'warning', text: 'Couldn\'t display: unknown type "map"' }, info('Hi')],
+        },
+      ],
+    },
+    '',
+  ],
   ['{type: "timer", label: "Tea", at: "9:00", repeat: "never"}', { type: 'timer', label: 'Tea', at: '9:00' }, ''],
 ])('of a later version, %s is read as far as it is known', (written, block, shown) => {
   const result = normalized(written);
