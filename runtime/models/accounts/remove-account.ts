@@ -1,6 +1,7 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import type { Account } from '../../../common/records/account.ts';
 import { guarded } from '../../../machine/log/log.ts';
+import { whileTaking } from '../../storage/arrived.ts';
 import { unmark } from '../../storage/sync-units/mark-changes.ts';
 import { keepFormerHome } from '../routing/policy/former-homes.ts';
 import type { AccountsService } from './accounts-service.ts';
@@ -37,5 +38,6 @@ export function forgetAccount(
       else dismissed.decline([key]);
     });
   }
-  services.db.afterCommit(() => services.bus.emit('account.removed', dropUndefined({ id, twinOf })));
+  const tell = () => services.bus.emit('account.removed', dropUndefined({ id, twinOf }));
+  services.db.afterCommit(() => (synced ? whileTaking(new Set([id]), tell) : tell()));
 }

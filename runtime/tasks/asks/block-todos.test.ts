@@ -42,6 +42,12 @@ test.each([
     `${'x'.repeat(998)} yz`,
     [{ notes: `${'x'.repeat(998)} \n[… 2 more characters in the message that asks this]` }],
   ],
+  [
+    'a repeat that only later versions know',
+    { ...water, repeat: 'monthly' },
+    '',
+    [{ at: Date.UTC(2026, 2, 2, 10), notes: 'Not known here: repeat "monthly".' }],
+  ],
   ['a plain ask', { ...colour, todo: undefined, due: 'tomorrow' }, reason, []],
   ['an ask that declines a to-do', { ...water, todo: false }, reason, []],
   ['an ask without a reason', { ...colour, question: 'Blue?' }, '', [{ title: 'Blue?' }]],
@@ -77,6 +83,19 @@ test.each(worded)('an answer to $type is for the words that were read', async (b
   ask([{ ...options, title: 'All of it' }]);
   expect(() => answer(askWording(read))).toThrow('The question was changed meanwhile');
   answer(askWording(services.tasks.require(todo!.id).widget!));
+});
+
+test('a question of a later version is answered from its line, too', async () => {
+  const { services, ask } = await askingCompany();
+  const line = ask([{ ...colour, upTo: 2 }]);
+  const [todo] = services.tasks.todos();
+  const later = services.tasks.mutate(todo!.id, (task) => {
+    task.widget = { ...task.widget, upTo: 2 };
+  });
+  services.tasks.emit(later);
+  const wording = askWording(uiBlockAt(line.body, 0)!);
+  services.tasks.answer({ messageId: line.id, blockIndex: 0, answer: 'b', by: humanId, wording });
+  expect(services.tasks.require(todo!.id).status).toBe('done');
 });
 
 test('an agent cannot write another question above the answer', async () => {
