@@ -4,7 +4,7 @@ import { humanId } from '../../../common/ids.ts';
 import { type CalendarEntry, localSource } from '../../../common/records/calendar-entry.ts';
 import { listText } from '../../../common/text/present-texts.ts';
 import { joined, quoted } from '../../../common/text/wording.ts';
-import { parseAddresses } from '../../connectors/mail/mime/mail-address.ts';
+import { writtenAddresses } from '../../connectors/mail/mime/mail-address.ts';
 import type { Services } from '../../services.ts';
 import { personZone } from '../../storage/person-zone.ts';
 import { defineTool } from '../../tools/define-tool.ts';
@@ -117,7 +117,7 @@ function readersOf(
   { calendar }: Pick<Services, 'calendar'>,
 ): Addressee[] {
   const host = action === 'answer' && comment ? calendar.repo.get(id)?.meeting?.organizer : undefined;
-  return [...invited, host ?? ''].flatMap((one) => parseAddresses(one).map(({ address }) => ({ address })));
+  return [...invited, host ?? ''].flatMap((one) => writtenAddresses(one).map(({ address }) => ({ address })));
 }
 
 function runAction(args: MeetingArgs, context: ToolContext) {

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { attempt } from '../../../common/attempt.ts';
 import { dropUndefined } from '../../../common/columns.ts';
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import { newId } from '../../../common/ids.ts';
@@ -18,6 +19,7 @@ import {
   isAccountProvider,
   providerName,
 } from '../../../common/models/providers.ts';
+import { serverBaseUrl } from '../../../common/models/server-base-url.ts';
 import {
   type Account,
   type AccountHold,
@@ -129,7 +131,7 @@ export class AccountsService {
   async apiKey(asked: Pick<Account, 'id' | 'provider' | 'baseUrl'>): Promise<string | undefined> {
     const account = this.get(asked.id);
     if (!account) return this.#tests.key(asked.id);
-    if (account.provider !== asked.provider || account.baseUrl !== asked.baseUrl) throw keyEnded('changed');
+    if (account.provider !== asked.provider || serverOf(account) !== serverOf(asked)) throw keyEnded('changed');
     if (account.auth === 'env') return envKey(account, this.services.outside.env);
     return account.secretId ? readKey(this.services, account.secretId) : undefined;
   }
@@ -395,4 +397,9 @@ async function addPlanLogin(
 ): Promise<AddedAccount> {
   await signIns.installer.ensure(provider);
   return ownHomeProvider(provider) ? signIns.homes.add(provider, typed, label, away) : signIns.acp.add(provider, label);
+}
+
+/** However its address is written. */
+function serverOf(account: Pick<Account, 'provider' | 'baseUrl'>): string | undefined {
+  return attempt(() => serverBaseUrl(account)) ?? account.baseUrl;
 }

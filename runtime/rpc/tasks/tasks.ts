@@ -134,7 +134,9 @@ export function readEnding(params: ParamsOf<'tasks.finish'>) {
 }
 
 export const answerTaskCard: Handler<'tasks.answerCard'> = (params, context) =>
-  context.services.tasks.answerCard({ ...params }, personOfCall(context));
+  untilHeard(context.services, (onWay) =>
+    context.services.tasks.answerCard({ ...params, onWay }, personOfCall(context)),
+  );
 
 export const putCardOff: Handler<'tasks.laterCard'> = ({ ids, until }, context) => {
   const { tasks, clock } = context.services;

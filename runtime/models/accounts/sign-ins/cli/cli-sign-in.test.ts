@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { Account } from '../../../../../common/records/account.ts';
@@ -91,6 +91,15 @@ test('an account whose program did not sign out stays signed in', async () => {
   await expect.poll(() => accounts.require(id).state).toBe('ok');
   await expect(accounts.logout(id)).rejects.toThrow('Codex did not sign out');
   expect([accounts.require(id).state, accounts.signOuts.byPerson(accounts.require(id))]).toEqual(['ok', false]);
+});
+
+test('an account that was signed out elsewhere is signed out here, whatever its program says', async () => {
+  const { accounts, add } = await company({ codex: '[ "$1" = logout ] && exit 1; echo > "$CODEX_HOME/in"' });
+  const { id, home = '' } = await add('codex');
+  await expect.poll(() => accounts.require(id).state).toBe('ok');
+  rmSync(join(home, 'in'));
+  await accounts.logout(id);
+  expect([accounts.require(id).state, accounts.signOuts.byPerson(accounts.require(id))]).toEqual(['needs_login', true]);
 });
 
 test('a sign-in in a terminal window is followed after its launcher ended', async () => {

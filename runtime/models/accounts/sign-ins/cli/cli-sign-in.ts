@@ -104,7 +104,8 @@ export class CliSignIn {
     const run = this.#start(account, program, { action: 'logout', args });
     await run.within(signOutWaitMs, run.lease.exited);
     await run.stop();
-    if ((await run.lease.exited) !== 0)
+    const isOut = (await run.lease.exited) === 0 || (await this.#settle(account.id)) === 'needs_login';
+    if (!isOut)
       throwUnavailable(`${name} did not sign out, and the sign-in is still on this PC. Try again in a moment.`);
   }
 
