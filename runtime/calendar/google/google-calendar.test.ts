@@ -242,3 +242,20 @@ test('an entry takes the time that it is marked with at Google', async () => {
     { startAt: Date.parse('2026-03-04T00:00:00+01:00'), endAt: Date.parse('2026-03-05T00:00:00+01:00') },
   ]);
 });
+
+test('another Google account does not take the place of the connected one', async () => {
+  const { google, calendarSources, titles, sync, signIn } = await connected({ id: 'a', summary: 'Plan' });
+  const { google: consent } = calendarSources.signIns;
+  const again = async () => {
+    const { authUrl } = await consent.connect();
+    await fetch(authUrl);
+    await expect.poll(() => consent.waiting).toBe(false);
+    return consent.lastError;
+  };
+  expect(await again()).toBeUndefined();
+  google.store({ ...time, id: 'b', summary: 'Other', organizer: { self: true, email: 'kim@example.org' } });
+  expect(await again()).toMatch(/signed in as kim@example.org, and "dana@example.org" is a calendar of dana@/);
+  google.store({ ...time, id: 'b', summary: 'Other' });
+  await sync();
+  expect([titles(), signIn.asked.at(-1)?.grant_type]).toEqual([['Plan', 'Other'], 'authorization_code']);
+});

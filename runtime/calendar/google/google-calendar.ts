@@ -1,6 +1,7 @@
+import { dropUndefined } from '../../../common/columns.ts';
 import { calendarKinds } from '../../../common/connectors/calendar-kinds.ts';
 import { OstrelError } from '../../../common/errors.ts';
-import { asNumber, asText } from '../../../common/json.ts';
+import { asNumber, asText, type JsonObject } from '../../../common/json.ts';
 import type { NothingElse } from '../../../common/nothing-else.ts';
 import type { CalendarEntry } from '../../../common/records/calendar-entry.ts';
 import type { CalendarSource } from '../../../common/records/calendar-source.ts';
@@ -40,7 +41,14 @@ export class GoogleCalendar implements CalendarProvider {
     private readonly parts: ProviderParts,
   ) {
     this.#preset = googleSignIn(services.outside.addresses);
-    this.consent = new LoopbackConsent(services, parts, { preset: this.#preset, clients: googleClients(services) });
+    this.consent = new LoopbackConsent(services, parts, {
+      preset: this.#preset,
+      clients: googleClients(services),
+      describe: async (token) => {
+        const api = new GoogleCalendarApi(services.outside.addresses.googleCalendar, async () => token);
+        return { state: dropUndefined<JsonObject>({ address: await api.address() }) };
+      },
+    });
   }
 
   api({ id, secretId = '' }: CalendarSource): GoogleCalendarApi {

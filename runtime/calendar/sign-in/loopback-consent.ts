@@ -2,9 +2,10 @@ import { dropUndefined } from '../../../common/columns.ts';
 import { calendarKinds } from '../../../common/connectors/calendar-kinds.ts';
 import { errorText, OstrelError, throwUnavailable } from '../../../common/errors.ts';
 import { humanId, newId } from '../../../common/ids.ts';
-import type { JsonObject } from '../../../common/json.ts';
+import { asText, type JsonObject } from '../../../common/json.ts';
 import type { CalendarSignIn, CalendarSource } from '../../../common/records/calendar-source.ts';
 import { cutText, firstChars } from '../../../common/text/cut-text.ts';
+import { quoted } from '../../../common/text/wording.ts';
 import {
   type ConsentAnswer,
   type LoopbackListener,
@@ -122,7 +123,8 @@ export class LoopbackConsent {
         error instanceof OstrelError
           ? [error.message, error.code]
           : [`${calendarKinds[kind].name} was not connected.`, 'error'];
-      this.lastError = this.options.clients.isBuiltIn(clientId) ? `${text} ${ownAppHint}` : text;
+      const mayNeedOwnApp = reason !== 'conflict' && this.options.clients.isBuiltIn(clientId);
+      this.lastError = mayNeedOwnApp ? `${text} ${ownAppHint}` : text;
       this.services.log.info('calendar consent ended without a connection', { kind, reason });
     }
     if (this.#open !== listener) return;
@@ -142,6 +144,8 @@ export class LoopbackConsent {
     const account = await this.#describe(tokens.accessToken);
 
     const before = this.#source();
+    const [was, is] = [before && sources.state(before.id).address, account.state?.address];
+    if (before && was && is && was !== is) throw otherAccount(before, asText(was), asText(is));
     if (before) this.tokens.forget(before.id);
     const secretId = await saveRefreshToken(secrets, preset, tokens.refreshToken, before?.secretId);
     // Looked up again: the person may have removed it meanwhile.
@@ -152,7 +156,8 @@ export class LoopbackConsent {
       const state = sources.state(id);
       if (known) {
         const isOtherClient = state.clientId !== clientId;
-        const fresh = isOtherClient ? { syncToken: null, writeCalendarId: null } : {};
+        const isSurelySame = !isOtherClient && is !== undefined && was === is;
+        const fresh = { ...(!isSurelySame && { syncToken: null }), ...(isOtherClient && { writeCalendarId: null }) };
         sources.patch(id, { ...signedIn, error: null, ...fresh });
       } else {
         const label = firstChars(account.label?.trim() ?? '', 80) || calendarKinds[kind].name;
@@ -179,4 +184,12 @@ export class LoopbackConsent {
       return {};
     }
   }
+}
+
+/** What is written into a calendar goes out in its account's name, so no other one takes its place unasked. */
+function otherAccount({ label }: CalendarSource, was: string, is: string): OstrelError {
+  return new OstrelError(
+    'conflict',
+    `Nothing was changed: you signed in as ${is}, and ${quoted(label, 60)} is a calendar of ${was}. Sign in as ${was}, or remove that calendar first.`,
+  );
 }

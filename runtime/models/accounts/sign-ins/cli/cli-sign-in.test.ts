@@ -86,7 +86,9 @@ test('a pasted code finishes the sign-in, and a sign-out leaves its mark until t
 
 test('a second sign-in to one plan leads to its account, and leaves no login beside it', async () => {
   const login = JSON.stringify({ tokens: { account_id: 'bakery' } });
-  const { accounts, add, timers } = await company({ codex: `cd "$CODEX_HOME"; echo '${login}' > auth.json; echo > in` });
+  const { accounts, add, timers } = await company({
+    codex: `cd "$CODEX_HOME"; echo '${login}' > auth.json; echo > in`,
+  });
   const { id } = await add('codex');
   await expect.poll(() => accounts.require(id).state).toBe('ok');
   accounts.save({ ...accounts.require(id), state: 'needs_login' });
