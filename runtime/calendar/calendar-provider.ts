@@ -41,12 +41,11 @@ export interface Written<Entry = ProviderEntry | undefined> {
   tellsOthers: boolean;
   /** It went without its comment, for which this calendar has no place. */
   leftComment?: true;
+  /** To what of a series it was done: to one date, the others are as they were. */
+  reach?: 'date' | 'series';
 }
 
-export interface Answered<Entry = ProviderEntry> extends Written<Entry | undefined> {
-  /** What of a series was answered. */
-  answered?: 'date' | 'series';
-}
+export type Answered<Entry = ProviderEntry> = Written<Entry | undefined>;
 
 /**
  * An entry as its calendar was found to hold it. What is done with it is for this state alone: where the calendar can

@@ -113,7 +113,7 @@ export class CalDavCalendar implements CalendarProvider {
         const after = await this.#find(account, answered, found);
         const facts: EachField<Omit<Answered, 'entry'>> = {
           tellsOthers: written.tellsOthers,
-          answered: isSeriesObject(text) ? (isDate ? 'date' : 'series') : undefined,
+          reach: isSeriesObject(text) ? (isDate ? 'date' : 'series') : undefined,
           leftComment: comment ? true : undefined,
         };
         if (after) return { entry: davEntry(after, path, written.etag), ...facts };

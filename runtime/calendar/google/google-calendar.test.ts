@@ -215,6 +215,17 @@ test('of agents that want the same free hour at once one gets it, and the others
   expect(() => services.calendar.remove(entries()[0]!.id, 'human')).toThrow('its tool calendar.meeting');
 });
 
+test('an agent hears that it moved or cancelled one date of a series, and not the series', async () => {
+  const { services, entries } = await connected({ id: 'class_20260303T090000Z', recurringEventId: 'class' });
+  services.settings.update({ security: { mode: 'trust' } });
+  const call = toolsOf(services, services.agents.create({ name: 'Ada', createdBy: 'human' }).id);
+  for (const step of [{ action: 'change', start: '2026-03-04 10:00' }, { action: 'cancel' }])
+    expect((await call('calendar.meeting', { ...step, ...asSeen(entries()[0]) })).text).toContain(
+      'one date of a series',
+    );
+  expect(entries()).toEqual([]);
+});
+
 test.each([
   [undefined, 'date', 'needsAction', 'declined'],
   [true, 'series', 'declined', 'needsAction'],
@@ -225,7 +236,7 @@ test.each([
   const { google, calendarSources, entries } = await connected(date);
   google.store({ ...time, ...invitation, id: 'class' });
   const reply = { answer: 'declined', wholeSeries } as const;
-  expect(await calendarSources.meetings.reply(asSeen(entries()[0]), reply)).toMatchObject({ answered });
+  expect(await calendarSources.meetings.reply(asSeen(entries()[0]), reply)).toMatchObject({ reach: answered });
   const answers = ['class', date.id].map((id) => google.event(id)?.attendees);
   expect(answers).toMatchObject([[{ responseStatus: ofSeries }], [{ responseStatus: ofDate }]]);
 });
@@ -255,6 +266,9 @@ test('another Google account does not take the place of the connected one', asyn
   expect(await again()).toBeUndefined();
   google.store({ ...time, id: 'b', summary: 'Other', organizer: { self: true, email: 'kim@example.org' } });
   expect(await again()).toMatch(/signed in as kim@example.org, and "dana@example.org" is a calendar of dana@/);
+  google.intrude = () => ({ status: 503 });
+  expect(await again()).toContain('did not say whose');
+  google.intrude = undefined;
   google.store({ ...time, id: 'b', summary: 'Other' });
   await sync();
   expect([titles(), signIn.asked.at(-1)?.grant_type]).toEqual([['Plan', 'Other'], 'authorization_code']);

@@ -83,22 +83,26 @@ export class GoogleCalendar implements CalendarProvider {
     if (!now) return undefined;
     const patch = (fields: object, { id: patched = id, etag } = event) =>
       api.patchEvent(primaryCalendar, patched, { ...fields }, writeQuery, etag).catch(ifChanged);
+    const reach = event.recurringEventId ? 'date' : undefined;
     return {
       now,
-      change: async (change) => this.#written(await patch(changedEventFields(event, change, this.parts.zone()))),
+      change: async (change) => {
+        const changed = await patch(changedEventFields(event, change, this.parts.zone()));
+        return { ...this.#written(changed), reach };
+      },
       remove: async (comment) => {
         await api.deleteEvent(primaryCalendar, id, { sendUpdates: 'all' }, event.etag).catch(ifChanged);
-        return { entry: undefined, tellsOthers: true, leftComment: comment ? true : undefined };
+        return { entry: undefined, tellsOthers: true, leftComment: comment ? true : undefined, reach };
       },
       reply: async ({ answer, comment, wholeSeries, ...others }) => {
         others satisfies NothingElse;
         const { recurringEventId: seriesId } = event;
         const series = wholeSeries && seriesId ? await api.getEvent(primaryCalendar, seriesId) : undefined;
         const patched = await patch(answeredFields(series ?? event, answer, comment), series);
-        const answered = seriesId ? (series ? 'series' : 'date') : undefined;
+        const answered = series ? 'series' : reach;
         // What the person declined leaves their calendar.
-        if (answer === 'declined') return { entry: undefined, tellsOthers: true, answered };
-        return { ...this.#written(series ? await api.getEvent(primaryCalendar, id) : patched), answered };
+        if (answer === 'declined') return { entry: undefined, tellsOthers: true, reach: answered };
+        return { ...this.#written(series ? await api.getEvent(primaryCalendar, id) : patched), reach: answered };
       },
     };
   }

@@ -144,7 +144,13 @@ export class LoopbackConsent {
     const account = await this.#describe(tokens.accessToken);
 
     const before = this.#source();
-    const [was, is] = [before && sources.state(before.id).address, account.state?.address];
+    const was = before && sources.state(before.id).address;
+    if (was && !account) {
+      throwUnavailable(
+        `${calendarKinds[kind].account} did not say whose account this is. Nothing was changed; try again.`,
+      );
+    }
+    const is = account?.state?.address;
     if (before && was && is && was !== is) throw otherAccount(before, asText(was), asText(is));
     if (before) this.tokens.forget(before.id);
     const secretId = await saveRefreshToken(secrets, preset, tokens.refreshToken, before?.secretId);
@@ -160,10 +166,10 @@ export class LoopbackConsent {
         const fresh = { ...(!isSurelySame && { syncToken: null }), ...(isOtherClient && { writeCalendarId: null }) };
         sources.patch(id, { ...signedIn, error: null, ...fresh });
       } else {
-        const label = firstChars(account.label?.trim() ?? '', 80) || calendarKinds[kind].name;
+        const label = firstChars(account?.label?.trim() ?? '', 80) || calendarKinds[kind].name;
         sources.insert({ id, ownerId: humanId, kind, label, visible: true, ...signedIn, createdAt: clock.now() });
       }
-      const { horizon: _, ...kept } = { ...state, ...account.state };
+      const { horizon: _, ...kept } = { ...state, ...account?.state };
       sources.setState(id, { ...kept, clientId, scopes: tokens.granted }, clock.now());
     });
     this.tokens.hold(id, tokens.accessToken, tokens.expiresAt);
@@ -175,13 +181,14 @@ export class LoopbackConsent {
     return this.parts.sources.list(humanId).find(({ kind }) => kind === this.options.preset.kind);
   }
 
-  async #describe(accessToken: string): Promise<{ label?: string; state?: JsonObject }> {
+  /** Nothing when it can't be asked now. */
+  async #describe(accessToken: string): Promise<{ label?: string; state?: JsonObject } | undefined> {
     try {
       return (await this.options.describe?.(accessToken)) ?? {};
     } catch (error) {
       const facts = { kind: this.options.preset.kind, error: cutText(errorText(error), 120) };
       this.services.log.info('calendar account did not describe itself', facts);
-      return {};
+      return undefined;
     }
   }
 }
