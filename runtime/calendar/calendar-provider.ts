@@ -69,6 +69,8 @@ export interface CalendarProvider {
   /** The only way to an entry that is there already. Nothing when it has left the person's calendar. */
   hold?(source: CalendarSource, entry: CalendarEntry): Promise<HeldEntry | undefined>;
   freeBusy?(source: CalendarSource, addresses: readonly string[], from: number, to: number): Promise<AddressBusy[]>;
+  /** Why it tells nothing of its entries, though the sign-in holds: then no hour there is known to be free. */
+  cannotRead?(source: CalendarSource): string | undefined;
   /** Why it takes no meetings now. */
   cannotWrite?(source: CalendarSource): string | undefined;
   /** Forgets the tokens, and revokes the sign-in where the service can. */

@@ -57,7 +57,9 @@ export class GoogleCalendarApi implements BlocksApi {
   /** The account's, as its own entries name it. */
   async address(): Promise<string | undefined> {
     const query = { maxResults: '250', fields: 'summary,items/organizer' };
-    const { summary, items } = asObject(await this.#call('GET', eventsPath(primaryCalendar), { query }));
+    const asked = this.#call('GET', eventsPath(primaryCalendar), { query });
+    // The person may have allowed no reading.
+    const { summary, items } = asObject(await asked.catch(onStatus(403, async () => undefined)));
     const hosts = asObjects(items).map(({ organizer }) => asObject(organizer));
     const own = hosts.find(({ self, email }) => self === true && email);
     return emailAddressOf(asText(own?.email ?? summary));

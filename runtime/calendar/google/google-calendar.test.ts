@@ -254,6 +254,18 @@ test('an entry takes the time that it is marked with at Google', async () => {
   ]);
 });
 
+test('a calendar that was connected without permission to read counts as unread, not as free', async () => {
+  const { services, calendarSources, signIn, source } = await connected({ id: 'a' });
+  signIn.answer = { scope: 'https://www.googleapis.com/auth/calendar.app.created' };
+  const { google: consent } = calendarSources.signIns;
+  await fetch((await consent.connect()).authUrl);
+  await expect.poll(() => consent.waiting).toBe(false);
+  services.clock.advance(60_000);
+  await calendarSources.freshen();
+  expect(source()).toMatchObject({ status: 'reconnect', error: expect.stringContaining('permission to read') });
+  expect(calendarSources.unread('human')).toEqual(['dana@example.org']);
+});
+
 test('another Google account does not take the place of the connected one', async () => {
   const { google, calendarSources, titles, sync, signIn } = await connected({ id: 'a', summary: 'Plan' });
   const { google: consent } = calendarSources.signIns;

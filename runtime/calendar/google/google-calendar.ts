@@ -62,8 +62,13 @@ export class GoogleCalendar implements CalendarProvider {
   }
 
   async read(source: CalendarSource, window: ReadWindow, zone: string): Promise<ReadResult> {
-    if (!this.#mayDo(source, 'calendar.events.readonly')) return { upserts: [], removals: [] };
+    if (this.cannotRead(source)) return { upserts: [], removals: [] };
     return (await this.#readChanges(source, window, zone)) ?? this.#readAll(source, window, zone);
+  }
+
+  cannotRead(source: CalendarSource): string | undefined {
+    if (this.#mayDo(source, 'calendar.events.readonly')) return undefined;
+    return 'Google Calendar was connected without permission to read events. Connect it again to allow it.';
   }
 
   cannotWrite(source: CalendarSource): string | undefined {
