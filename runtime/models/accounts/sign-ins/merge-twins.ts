@@ -3,7 +3,7 @@ import type { Account } from '../../../../common/records/account.ts';
 import { guarded } from '../../../../machine/log/log.ts';
 import type { AccountsService } from '../accounts-service.ts';
 import { forgetAccount } from '../remove-account.ts';
-import { removeOwnLogin } from './homes/own-login-files.ts';
+import { removeLeftLogins } from './homes/own-login-files.ts';
 
 /** Two accounts that hold the same login become one. Gives the function that stops this. */
 export function keepTwinsMerged(accounts: AccountsService): () => void {
@@ -18,6 +18,9 @@ export function keepTwinsMerged(accounts: AccountsService): () => void {
     merging = false;
   };
   merge();
+  guarded(log, 'left logins not removed', () => {
+    for (const { id } of accounts.list()) removeLeftLogins(accounts, id);
+  });
   return bus.on('account.upserted', ({ auth, email }) => {
     if (auth === 'cli' && email) merge();
   });
@@ -42,11 +45,12 @@ function mergeGroup(accounts: AccountsService, group: Account[]): void {
   if (!kept || new Set(logins.flatMap(({ who }) => who ?? [])).size > 1) return;
   const newest = twins.reduce((newest, login) => (login.at > newest.at ? login : newest), kept);
   const { home, state } = newest.account;
-  for (const { account } of twins) forgetAccount(accounts, account, { twinOf: kept.account.id });
-  if (newest !== kept)
-    accounts.save({ ...kept.account, home, who: newest.who, state: kept.account.enabled ? state : 'disabled' });
-  // Left behind, they would be offered after a sign-out, and keep the login from going to other PCs.
-  for (const { account, who } of logins) if (who && account.home !== home) removeOwnLogin(accounts, account);
+  accounts.services.db.tx(() => {
+    for (const { account } of twins) forgetAccount(accounts, account, { twinOf: kept.account.id });
+    if (newest !== kept)
+      accounts.save({ ...kept.account, home, who: newest.who, state: kept.account.enabled ? state : 'disabled' });
+    removeLeftLogins(accounts, kept.account.id);
+  });
 }
 
 function keptFirst(a: Account, b: Account): number {

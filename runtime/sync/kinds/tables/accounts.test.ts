@@ -48,3 +48,15 @@ test('of two PCs that had one login each, neither gets a second account for it',
   expect(home.accounts.list().map(({ id }) => id)).toEqual(['acc_bakery', 'acc_choir']);
   expect(laptop.accounts.list().map(({ id }) => id)).toEqual(['acc_own', 'acc_choir']);
 });
+
+test('a plan that was removed and connected again still goes to the other PC', async () => {
+  const { laptop, meet } = await twoPcs(async (home) => {
+    connect(home, 'bakery', 'acc_former');
+    await home.accounts.remove('acc_former');
+    home.engines.get('codex').checkAccount = async () => ({ state: 'ok', email });
+    home.accounts.save({ ...connect(home, 'bakery'), state: 'needs_login' });
+    await home.accounts.checkNow('acc_bakery');
+  });
+  await meet();
+  expect(tokens(laptop)).toEqual([['acc_bakery', 'bakery-of-acc_bakery']]);
+});

@@ -94,7 +94,14 @@ test('a second sign-in to one plan leads to its account, and leaves no login bes
   accounts.save({ ...accounts.require(id), state: 'needs_login' });
   await timers.pass(minuteMs);
   expect(await add('codex')).toMatchObject({ id, state: 'ok' });
-  expect(accounts.signIns.homes.shared().filter(({ signedIn }) => signedIn)).toHaveLength(1);
+  const logins = () => accounts.signIns.homes.shared().filter(({ signedIn }) => signedIn);
+  expect(logins()).toHaveLength(1);
+
+  await accounts.remove(id);
+  expect(logins()).toHaveLength(1);
+  const again = await add('codex');
+  await expect.poll(() => accounts.require(again.id).state).toBe('ok');
+  await expect.poll(() => logins().map(({ home }) => home)).toEqual([again.home]);
 });
 
 test('an account whose program did not sign out stays signed in', async () => {
