@@ -41,6 +41,9 @@ const noLinkNote =
 const untoldNote =
   "Nobody was told: this calendar's server sends no invitations, changes or answers. The others know only when the person or I write to them.";
 
+const oneDateNote =
+  'This was one date of a series: the others are as they were. The whole series changes in the calendar app.';
+
 const maxTaken = 5;
 
 const noVersion = 'Give version: it stands beside the id in calendar.list, and says on which state of the entry I act.';
@@ -274,7 +277,11 @@ async function cancelMeeting(args: MeetingArgs, entry: CalendarEntry, { services
   const guests = guestsOf(entry);
   return dropUndefined({
     ok: true,
-    note: untold(removed, guests) ?? (guests.length > 0 ? uncommented(removed) : undefined),
+    note:
+      joined(' ', [
+        untold(removed, guests) ?? (guests.length > 0 ? uncommented(removed) : undefined),
+        removed.reach === 'date' && oneDateNote,
+      ]) || undefined,
   });
 }
 
@@ -285,7 +292,7 @@ async function answerInvitation(args: MeetingArgs, entry: CalendarEntry, context
   const left = written.entry ? undefined : 'It left the calendar.';
   return dropUndefined({
     ok: true,
-    answered: written.answered && answeredTexts[written.answered],
+    answered: written.reach && answeredTexts[written.reach],
     entry:
       written.entry &&
       entryView(written.entry, undefined, personZone(context.services), context.services.calendarSources),
@@ -353,7 +360,13 @@ function writtenMeeting(
     ok: true,
     entry: entryView(entry, undefined, personZone(context.services), context.services.calendarSources),
     invited: (tellsOthers && invite.length) || undefined,
-    note: joined(' ', [untold(written, others), noLink, besides(entry, context)]) || undefined,
+    note:
+      joined(' ', [
+        untold(written, others),
+        noLink,
+        besides(entry, context),
+        written.reach === 'date' && oneDateNote,
+      ]) || undefined,
   });
 }
 

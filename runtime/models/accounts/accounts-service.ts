@@ -65,6 +65,7 @@ type Needs = Pick<
   | 'clock'
   | 'log'
   | 'paths'
+  | 'host'
   | 'outside'
   | 'db'
   | 'kv'
@@ -92,6 +93,8 @@ export class AccountsService {
   readonly found = new FoundLogins(this);
   readonly signIns = signInParts(this);
   readonly signOuts = new SignOuts(this);
+  /** Of each account that became part of another one, which that is. */
+  readonly twinOf = new Map<string, string>();
   readonly #tests = new EndpointTests(this);
   readonly #stops: (() => void)[];
   disposed = false;
@@ -105,6 +108,7 @@ export class AccountsService {
     this.monitor = new AccountChecker(this, services);
     this.readings = new CheckReadings(services);
     this.acpLauncher = new AcpLauncher(services);
+    for (const { id } of this.list()) this.signIns.homes.place(id);
     this.#stops = [this.entries.follow(), keepTwinsMerged(this), watchKeyAccounts(this)];
   }
 
@@ -120,6 +124,12 @@ export class AccountsService {
     const account = this.get(id);
     if (!account) throw new OstrelError('not_found', 'This account does not exist.');
     return account;
+  }
+
+  /** The account that has the login of this one now: a sign-in may turn out to be one that is here already. */
+  holder(id: string): Account | undefined {
+    const kept = this.twinOf.get(id);
+    return this.get(id) ?? (kept ? this.holder(kept) : undefined);
   }
 
   /** The accounts of an engine that can run the model now, best first. */

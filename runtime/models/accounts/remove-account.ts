@@ -27,13 +27,16 @@ export function forgetAccount(
   services.db.tx(() => {
     keepFormerHome(services, account);
     accounts.store.remove(id);
-    // The other PCs keep theirs, which may hold a login that this one lacks.
-    if (twinOf) unmark(services.db, 'accounts', id);
+    if (twinOf) {
+      // The other PCs keep theirs, which may hold a login that this one lacks.
+      unmark(services.db, 'accounts', id);
+      accounts.twinOf.set(id, twinOf).delete(twinOf);
+    }
     dismissed.dismiss(dismissKeysOf(account));
   });
   if (auth === 'cli' && email && !twinOf) {
     guarded(services.log, 'removed login not declined', () => {
-      const key = loginKey(provider, email, signIns.homes.held(account).who);
+      const key = loginKey(provider, email, signIns.homes.whose(account).who);
       if (synced) dismissed.dismiss([key]);
       else dismissed.decline([key]);
     });

@@ -89,7 +89,7 @@ export class CliSignIn {
     }
     running.run.lease.child.stdin?.write(`${code.trim()}\n`);
     await running.run.within(pastedCodeWaitMs, running.ended);
-    const checked = this.accounts.get(id);
+    const checked = this.accounts.holder(id);
     return { ok: checked !== undefined && hasAnswered(checked) };
   }
 
@@ -165,7 +165,7 @@ export class CliSignIn {
   async #settle(id: string): Promise<AccountState | undefined> {
     await this.accounts.monitor.checkNow(id, true);
     if (this.accounts.disposed) return undefined;
-    const account = this.accounts.get(id);
+    const account = this.accounts.holder(id);
     if (!account?.enabled || hasAnswered(account)) this.#windows.delete(id);
     return account?.state;
   }
