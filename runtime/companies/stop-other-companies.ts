@@ -2,6 +2,7 @@ import { companiesApart } from '../../common/org/companies-apart.ts';
 import type { WorkState } from '../../common/records/work-state.ts';
 import { secondMs } from '../../common/time/durations.ts';
 import { listCompanies } from '../../machine/companies/companies.ts';
+import { leaveStop } from '../../machine/companies/left-stop.ts';
 import { runningCompany } from '../../machine/companies/running-company.ts';
 import { callCompany } from '../net/outgoing/call-company.ts';
 import type { Services } from '../services.ts';
@@ -15,11 +16,16 @@ export async function stopOtherCompanies({
   const all = listCompanies(host.app);
   const names = companiesApart(all);
   const others = all
-    .map((company, at) => ({ ...company, name: names[at] ?? company.label }))
-    .filter(({ current, folder }) => !current && runningCompany(folder));
-  const stops = others.map(({ folder }) => callCompany(folder, 'work.stop', {}, { timeoutMs: answerMs }));
+    .map((company, at) => ({ ...company, name: names[at] ?? company.label, runs: runningCompany(company.folder) }))
+    .filter(({ current }) => !current);
+  const stops = others.map(async ({ folder, runs }) => {
+    if (runs) await callCompany(folder, 'work.stop', {}, { timeoutMs: answerMs });
+    else leaveStop(folder, host.app);
+  });
   const answers = await Promise.allSettled(stops);
-  const those = (status: 'fulfilled' | 'rejected') =>
-    others.filter((_, at) => answers[at]?.status === status).map(({ name }) => name);
-  return { alsoStopped: those('fulfilled'), unreached: those('rejected') };
+  const those = (status: 'fulfilled' | 'rejected') => others.filter((_, at) => answers[at]?.status === status);
+  return {
+    alsoStopped: those('fulfilled').flatMap(({ runs, name }) => (runs ? name : [])),
+    unreached: those('rejected').map(({ name }) => name),
+  };
 }

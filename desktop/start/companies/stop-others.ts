@@ -2,6 +2,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import type { AppFacts } from '../../../common/desktop/host-adapter.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { listCompanies } from '../../../machine/companies/companies.ts';
+import { leaveStop } from '../../../machine/companies/left-stop.ts';
 import { runningCompany } from '../../../machine/companies/running-company.ts';
 import { isHeld } from '../data-folder/is-held.ts';
 import { callCompanyRuntime } from './call-company-runtime.ts';
@@ -12,15 +13,17 @@ const againMs = 100;
 
 /** The emergency stop is for the whole PC. Fails when another company goes on. */
 export async function stopOtherCompanies(app: Pick<AppFacts, 'companies' | 'dataDir'>): Promise<void> {
-  const others = listCompanies(app).filter(({ current, folder }) => !current && isHeld(folder));
-  const stopped = await Promise.all(others.map(({ folder }) => stops(folder)));
+  const others = listCompanies(app).filter(({ current }) => !current);
+  const stopped = await Promise.all(others.map(({ folder }) => stops(folder, app)));
   const going = others.filter((_, at) => !stopped[at]).map(({ label }) => label);
   if (going.length > 0) throw new Error(`no answer from ${going.join(', ')}`);
 }
 
 /** Also one that is just starting, whose agents would begin to work afterwards, or just ending. */
-async function stops(folder: string): Promise<boolean> {
+async function stops(folder: string, app: Pick<AppFacts, 'dataDir'>): Promise<boolean> {
   for (const until = Date.now() + startMs; isHeld(folder) && Date.now() < until; await delay(againMs))
     if (await callCompanyRuntime(folder, 'work.stop')) return true;
-  return !runningCompany(folder);
+  if (runningCompany(folder)) return false;
+  leaveStop(folder, app);
+  return true;
 }
