@@ -4,6 +4,7 @@ import { handsRefusals } from '../../../common/desktop/hands.ts';
 import type { UiNode } from '../../../common/desktop/ui-node.ts';
 import type { Settings } from '../../../common/settings/settings.ts';
 import { callers, callMethod } from '../../../tests/support/call-method.ts';
+import { ComputerUse } from '../computer-use.ts';
 import { refusalError } from '../helper/helper-errors.ts';
 import { elements, screen, window } from '../played-screen.test-support.ts';
 
@@ -479,11 +480,13 @@ test('Stop ends also what waits on the screen after the step of another tool', a
 test.each([
   ['computer.screenshot', {}],
   ['computer.key', { keys: 'Tab' }],
-])('whom Stop has kept from the screen is woken by Resume, as it told the person: %s', async (tool, args) => {
-  const { services, call } = await screen('gedit', []);
+])('whom Stop has kept from the screen is woken by Resume, as it told the person, also after a restart: %s', async (tool, args) => {
+  const { services, call, helper } = await screen('gedit', []);
   await callMethod(services, 'computer.stop');
   expect((await call(tool, args)).text).toContain('Stopped by the person');
   expect(services.wakes.dueAgents()).toEqual([]);
+  // As after a restart.
+  services.computer = new ComputerUse(services, { helper, platform: 'linux' });
   await callMethod(services, 'computer.resume');
   expect(services.wakes.dueAgents()).toHaveLength(1);
 });
