@@ -12,7 +12,7 @@ export async function windowInFront(context: ToolContext): Promise<number | unde
 
 /**
  * The person has answered a question, maybe at this screen: waits until their hand has left the mouse, and brings the
- * window to the front again that they were asked about.
+ * window to the front again that they were asked about. The agent then knows where it is.
  */
 export async function backToWork(context: ToolContext, front: number | undefined): Promise<void> {
   const { computer } = context.services;
@@ -24,6 +24,9 @@ export async function backToWork(context: ToolContext, front: number | undefined
   }
   const windows = await listWindows(context);
   const wasInFront = windows.find(({ hwnd }) => hwnd === front);
+  if (!wasInFront) return;
   // What cannot be brought there fails at the step itself.
-  if (wasInFront && !wasInFront.foreground) await computer.focusWindow(wasInFront.hwnd, asking).catch(() => {});
+  const isThere =
+    wasInFront.foreground || (await computer.focusWindow(wasInFront.hwnd, asking).catch(() => undefined))?.focused;
+  if (isThere) computer.looks.note(asking.caller);
 }

@@ -480,16 +480,19 @@ test('Stop ends also what waits on the screen after the step of another tool', a
 test.each([
   ['computer.screenshot', {}],
   ['computer.key', { keys: 'Tab' }],
-])('whom Stop has kept from the screen is woken by Resume, as it told the person, also after a restart: %s', async (tool, args) => {
-  const { services, call, helper } = await screen('gedit', []);
-  await callMethod(services, 'computer.stop');
-  expect((await call(tool, args)).text).toContain('Stopped by the person');
-  expect(services.wakes.dueAgents()).toEqual([]);
-  // As after a restart.
-  services.computer = new ComputerUse(services, { helper, platform: 'linux' });
-  await callMethod(services, 'computer.resume');
-  expect(services.wakes.dueAgents()).toHaveLength(1);
-});
+])(
+  'whom Stop has kept from the screen is woken by Resume, as it told the person, also after a restart: %s',
+  async (tool, args) => {
+    const { services, call, helper } = await screen('gedit', []);
+    await callMethod(services, 'computer.stop');
+    expect((await call(tool, args)).text).toContain('Stopped by the person');
+    expect(services.wakes.dueAgents()).toEqual([]);
+    // As after a restart.
+    services.computer = new ComputerUse(services, { helper, platform: 'linux' });
+    await callMethod(services, 'computer.resume');
+    expect(services.wakes.dueAgents()).toHaveLength(1);
+  },
+);
 
 test('an element is found by its name, and a field is not taken for its label', async () => {
   const nodes = elements(
@@ -582,6 +585,29 @@ test('nor does a later step of a batch, unless one before it has taken the keybo
   expect((await call('computer.batch', { steps: [wait, key] })).text).toContain('Ran 1 of 2 steps. Stopped');
   const focus = { tool: 'act', args: { name: 'Text', action: 'focus' } };
   expect((await call('computer.batch', { steps: [wait, focus, key] })).text).toContain('Ran 3 of 3');
+});
+
+test('whoever has answered a question about the agent’s window hinders none of its next keys', async () => {
+  const { asked, call, helper } = await screen('gedit', elements(letter), { mode: 'secure', computer: 'ask' });
+  let pressedAt = -1;
+  helper.answers.presence = () => ({ idleMs: 5000, pressedMs: performance.now() - pressedAt });
+  const allow = async () => {
+    pressedAt = performance.now();
+    await pause(250);
+  };
+  const { question } = await asked('computer.act', { name: 'Text', action: 'set_value', value: 'Dear Ben' }, allow);
+  expect(question).toContain('gedit');
+  expect((await call('computer.key', { keys: 'Tab' })).text).toContain('Pressed Tab');
+});
+
+test('the person reads of no key that is then refused', async () => {
+  const { services, call, helper } = await screen('gedit', elements(letter));
+  helper.answers.presence = { idleMs: 100 };
+  expect((await call('computer.type', { text: 'x' })).isError).toBe(true);
+  expect(services.computer.activity.current().active).toBe(false);
+  helper.answers.presence = {};
+  await call('computer.type', { text: 'x' });
+  expect(services.computer.activity.current()).toMatchObject({ active: true, summary: 'Type 1 characters' });
 });
 
 test('what a program does not tell is no proof that an element is gone, nor the end of a wait', async () => {
