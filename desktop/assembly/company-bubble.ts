@@ -29,7 +29,7 @@ interface Parts {
   isFirst: boolean;
   /** Its name, where this PC has others. */
   company(): string | undefined;
-  rpc: Pick<RuntimeClient, 'call'>;
+  rpc: Pick<RuntimeClient, 'call' | 'on' | 'subscribe'>;
   pictures: Pick<ScreenCapture, 'screenAt'>;
   channel: Pick<WindowChannel, 'send' | 'sendWhenLoaded'>;
   tray: Pick<TrayIcon, 'setBubble'>;
