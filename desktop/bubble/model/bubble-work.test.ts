@@ -34,6 +34,7 @@ test('why a new task waits is known from the work that is held', async () => {
   const held = (cause: string, taskIds: string[]) => hear({ open: [{ held: { cause, taskIds, name: 'Key' } }] });
   held('noCredit', ['1.1.6']);
   held('crowded', ['1.1.7']);
+  held('resting', ['1.1.7']);
   held('keyRefused', ['1.1.7']);
   expect(await why).toBe('Key has no working API key');
   expect(letGo).toHaveBeenCalledTimes(2);

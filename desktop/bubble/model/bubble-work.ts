@@ -3,7 +3,7 @@ import { deferred } from '../../../common/deferred.ts';
 import { newId } from '../../../common/ids.ts';
 import { uploadLimits } from '../../../common/methods/files.ts';
 import { waitReason } from '../../../common/org/line-waits.ts';
-import type { OpenWorkEntry } from '../../../common/records/activity.ts';
+import type { HeldWork, OpenWorkEntry } from '../../../common/records/activity.ts';
 import type { TaskView } from '../../../common/records/task.ts';
 import { pcm16Wav } from '../../../common/sound/wav.ts';
 import { maxQuickText } from '../../../common/tasks/steps.ts';
@@ -91,8 +91,7 @@ export class BubbleWork {
       // It goes out with the work that is open.
       const { open = [] } = data as { open?: OpenWorkEntry[] };
       const held = open.find((one) => one.held?.taskIds.includes(taskId))?.held;
-      // These are over soon.
-      if (held && held.cause !== 'crowded' && held.cause !== 'resting') resolve(waitReason(held.cause, held));
+      if (held && !isOverSoon(held)) resolve(waitReason(held.cause, held));
     });
     const letGo = await this.rpc.subscribe('org');
     try {
@@ -130,6 +129,10 @@ export class BubbleWork {
       if (final) return 'file' in receipt && receipt.file ? receipt.file.id : '';
     }
   }
+}
+
+function isOverSoon({ cause, until = 0 }: HeldWork): boolean {
+  return cause === 'crowded' || (cause === 'resting' && until < Date.now() + minuteMs);
 }
 
 const extension = (mime: string) => (mime === 'image/jpeg' ? 'jpg' : 'png');
