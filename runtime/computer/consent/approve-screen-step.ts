@@ -81,7 +81,7 @@ export async function approveScreenStep(context: ToolRun, step: ScreenCommit): P
   let pressed: number | undefined;
   let isAnswered = false;
   const target = async (): Promise<Omit<StepFacts, 'action'>> => {
-    if (isAnswered) await backToWork(context, front);
+    if (isAnswered) await backToWork(context, front, [window]);
     const windows = await listWindows(context);
     // What stands there is read once more after the person's yes.
     isAnswered = true;

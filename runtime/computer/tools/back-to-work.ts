@@ -12,9 +12,14 @@ export async function windowInFront(context: ToolContext): Promise<number | unde
 
 /**
  * The person has answered a question, maybe at this screen: waits until their hand has left the mouse, and brings the
- * window to the front again that they were asked about. The agent then knows where it is.
+ * window to the front again that was there. In one that they were asked about, the agent then knows where it is; any other
+ * may be their own.
  */
-export async function backToWork(context: ToolContext, front: number | undefined): Promise<void> {
+export async function backToWork(
+  context: ToolContext,
+  front: number | undefined,
+  asked: readonly (number | undefined)[],
+): Promise<void> {
   const { computer } = context.services;
   const asking = { caller: computerActor(context), signal: context.signal };
   for (const until = performance.now() + leaveMs; performance.now() < until; ) {
@@ -28,5 +33,5 @@ export async function backToWork(context: ToolContext, front: number | undefined
   // What cannot be brought there fails at the step itself.
   const isThere =
     wasInFront.foreground || (await computer.focusWindow(wasInFront.hwnd, asking).catch(() => undefined))?.focused;
-  if (isThere) computer.looks.note(asking.caller);
+  if (isThere && asked.includes(front)) computer.looks.note(asking.caller);
 }

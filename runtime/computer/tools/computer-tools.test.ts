@@ -600,6 +600,18 @@ test('whoever has answered a question about the agent’s window hinders none of
   expect((await call('computer.key', { keys: 'Tab' })).text).toContain('Pressed Tab');
 });
 
+test('a yes to a step in the background lets no keys into the window in front, which may be the person’s', async () => {
+  const { state, helper, asked, call, did } = await screen('thunderbird', mail, askFirst);
+  state.windows = [window('gedit', { hwnd: 8, title: 'Diary' }), window('thunderbird', { foreground: false })];
+  let pressedAt = -1;
+  helper.answers.presence = () => ({ idleMs: 5000, pressedMs: performance.now() - pressedAt });
+  const allow = () => void (pressedAt = performance.now());
+  const { question } = await asked('computer.act', { window: 7, name: 'Send', action: 'invoke' }, allow);
+  expect(question).toContain('Dear Ben');
+  expect((await call('computer.key', { keys: 'Tab' })).text).toContain('The person has clicked or typed');
+  expect(did()).toEqual(['act']);
+});
+
 test('the person reads of no key that is then refused', async () => {
   const { services, call, helper } = await screen('gedit', elements(letter));
   helper.answers.presence = { idleMs: 100 };

@@ -170,7 +170,9 @@ export function atScreen(tool: ScreenTool): ToolDefinition {
       const work = async (both: AbortSignal) => {
         const working = { ...context, signal: both };
         if (before) {
-          if (wasAnswered && tool.waitFor === 'screen') await backToWork(working, before.front);
+          const { windows = [] } = before;
+          const front = (tool.isBlind(args) ? windows[0] : undefined) ?? before.front;
+          if (wasAnswered && tool.waitFor === 'screen') await backToWork(working, front, windows);
           // What waits judges each window as it looks.
           const isSame =
             tool.waits ||
