@@ -61,7 +61,7 @@ export class PlayedPc {
     ],
   ) {
     this.#numbered = numberedPc(name, since, smallDatabase());
-    const shared = Object.entries(sharedTables).filter(([name]) => tables.includes(name));
+    const shared = Object.entries(sharedTables).filter(([name]) => tables.includes(name) || name === 'reads');
     markChanges(this.db, now, Object.fromEntries(shared));
     markListChanges(this.db);
     const pcs = { store: this.#numbered.devices, self: () => this.#numbered.devices.self() };
