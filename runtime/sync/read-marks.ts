@@ -1,4 +1,4 @@
-import { jsonList, orNull, toJson } from '../../common/columns.ts';
+import { orNull, toJson } from '../../common/columns.ts';
 import { asNumber, asText } from '../../common/json.ts';
 import type { VersionVector } from '../../common/records/sync-unit.ts';
 import type { Services } from '../services.ts';

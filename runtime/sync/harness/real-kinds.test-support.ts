@@ -39,7 +39,7 @@ export function realKinds(db: Database, now: () => number): RecordKind[] {
     chats,
     kv: new KvStore(db),
     log: memoryLog(),
-    numbers: { self: () => ownNumbers(db) },
+    numbers: elseNobody({ self: () => ownNumbers(db) }),
     paths: { data: '/nowhere', temp: '/nowhere' },
     pcs: { store: devices, self: () => devices.self(), ownerRunsHere: () => false },
   };
