@@ -91,7 +91,7 @@ export class ReadMarks {
   }
 
   #markOf(chatId: string, { id: memberId, seq, isBehind }: Reader, told: Told | undefined): ReadMark | undefined {
-    const newest = this.#newest(chatId, memberId, told?.seq, seq);
+    const newest = this.#newest(chatId, memberId, told?.seq ?? 0, seq);
     const mark = furthest(told, newest);
     if (!mark) return undefined;
     const here = isBehind ? this.#left(chatId, memberId, mark) : [];
@@ -100,11 +100,7 @@ export class ReadMarks {
     return { id: mark.id, at: mark.at, left: left.length > mostLeft ? null : left };
   }
 
-  #newest(chatId: string, memberId: string, from: number | undefined, upTo: number): ReadMark | undefined {
-    if (from === undefined) {
-      const id = this.#chats.readLineOf(chatId, memberId);
-      return id === undefined ? undefined : { id, at: this.#timeOf(id) };
-    }
+  #newest(chatId: string, memberId: string, from: number, upTo: number): ReadMark | undefined {
     if (from >= upTo) return undefined;
     return this.services.db.get<{ id: string; at: number }>(
       `SELECT m.id, m.created_at AS at FROM members reader JOIN messages m ON ${othersLine}

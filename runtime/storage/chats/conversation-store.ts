@@ -269,12 +269,6 @@ export class ConversationStore {
     return rows.map(({ read_id, ...member }) => (read_id === null ? member : { ...member, read_id }));
   }
 
-  /** The line that stands for a person's mark. */
-  readLineOf(id: string, memberId: string): string | undefined {
-    const sql = `SELECT ${readLine} AS read_id FROM members reader WHERE conversation_id = ? AND member_id = ?`;
-    return textOrUndefined(this.db.get(sql, [id, memberId])?.read_id);
-  }
-
   draft(id: string): Draft | undefined {
     const row = this.db.get('SELECT * FROM drafts WHERE conversation_id = ?', [id]);
     return row && draftFromRow(row);

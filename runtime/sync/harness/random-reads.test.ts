@@ -56,6 +56,16 @@ async function play(seed: number): Promise<string[]> {
     look(pc, person, last.seq);
     story.push(`${pc.name}: ${person} reads up to ${last.id}`);
   };
+  const change = (pc: PlayedPc) => {
+    const there = linesOn(pc);
+    const line = there[random(there.length)];
+    if (!line) return;
+    const isGone = random(4) === 0;
+    pc.db.run(isGone ? 'DELETE FROM messages WHERE id = ?' : "UPDATE messages SET body = body || '!' WHERE id = ?", [
+      line.id,
+    ]);
+    story.push(`${pc.name}: ${line.id} is ${isGone ? 'deleted' : 'edited'}`);
+  };
   const meet = async (pc: PlayedPc, to: PlayedPc) => {
     if (pc === to) return;
     story.push(`${pc.name} and ${to.name} meet`);
@@ -74,9 +84,11 @@ async function play(seed: number): Promise<string[]> {
   const steps = 6 + random(20);
   for (let step = 0; step < steps; step++) {
     time += 100 + random(3) * 1000;
-    const [pc, person, act] = [some(), people[random(4) === 0 ? 1 : 0] as string, random(12)];
+    const [pc, person, act] = [some(), people[random(4) === 0 ? 1 : 0] as string, random(14)];
     if (act < 5) say(pc, 'ag_mara');
     else if (act === 5) say(pc, person);
+    else if (act === 12) change(pc);
+    else if (act === 13) for (let more = random(5) === 0 ? 45 : 2; more > 0; more--) say(pc, 'ag_mara');
     else if (act < 9) read(pc, person, random(4) > 0);
     else await meet(pc, some());
   }
