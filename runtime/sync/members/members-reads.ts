@@ -116,7 +116,10 @@ export function shareMembersReads(services: Needs): () => void {
     return told(readerId, take(readerId, caller, asObject(sent)));
   });
   const stops = [
-    bus.on('ids.moved', () => known.clear()),
+    bus.on('ids.moved', () => {
+      known.clear();
+      awaited.clear();
+    }),
     bus.on('conversation.upserted', ({ id, members }) => {
       for (const { kind, memberId, readSeq } of members) {
         const read = awaited.get(`${id}/${memberId}`);

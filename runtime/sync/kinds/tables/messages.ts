@@ -185,18 +185,18 @@ class NewPlaces {
 
     const isReadElsewhere = first && from.user === this.#user;
     for (const [memberId, read] of room.reads) {
-      const mark = room.waiting.get(memberId);
-      const isLeft = mark?.left === null || mark?.left?.includes(id);
+      const told = room.waiting.get(memberId);
+      const isLeft = told?.left === null || told?.left?.includes(id);
       // People's marks come from their other PC, before the lines. Colleagues have not read what was said here meanwhile.
       const follows = first
-        ? read === before && !isLeft && !(isReadElsewhere && memberId === humanId && !mark)
+        ? read === before && !isLeft && !(isReadElsewhere && memberId === humanId && !told)
         : memberId === authorId && authorKind !== 'system' && read === before;
       if (follows) move(room, memberId);
       else if (memberId === authorId && isPerson(authorId)) room.passing.add(authorId);
-      if (mark?.id !== id) continue;
+      if (told?.id !== id) continue;
       room.waiting.delete(memberId);
       // Which of the lines before it they have read is told once more by the PC that sent it alone.
-      room.reached.set(memberId, first ? mark : { ...mark, left: null });
+      room.reached.set(memberId, first ? told : { ...told, left: null });
     }
     room.isHistory &&= isReadElsewhere;
     return room.seq;
@@ -220,7 +220,7 @@ class NewPlaces {
       chats.addedLines(chatId, { lastSeq: seq, lastMessageAt, updatedAt });
       for (const memberId of moved) chats.advanceRead(chatId, memberId, reads.get(memberId) ?? 0);
       for (const memberId of passing) chats.passRead(chatId, memberId);
-      for (const [memberId, mark] of reached) marks.take(chatId, memberId, mark);
+      for (const [memberId, told] of reached) marks.take(chatId, memberId, told);
       // It may stand before lines that somebody has read on another PC.
       if (isLate) mark(db, 'reads', chatId);
       // What the person has read is news of the PC where they read it.
