@@ -187,9 +187,9 @@ class NewPlaces {
     for (const [memberId, read] of room.reads) {
       const told = room.waiting.get(memberId);
       const isLeft = told?.left === null || told?.left?.includes(id);
-      // People's marks come from their other PC, before the lines. Colleagues have not read what was said here meanwhile.
+      // The marks of people come from the other PC, before the lines.
       const follows = first
-        ? read === before && !isLeft && !(isReadElsewhere && memberId === humanId && !told)
+        ? read === before && !isLeft && !(isReadElsewhere && isPerson(memberId) && !told)
         : memberId === authorId && authorKind !== 'system' && read === before;
       if (follows) move(room, memberId);
       else if (memberId === authorId && isPerson(authorId)) room.passing.add(authorId);

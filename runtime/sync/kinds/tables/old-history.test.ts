@@ -47,8 +47,9 @@ test('a new PC is told of old lines once for each chat, and line by line where a
 test('a new PC has the same unread lines, and leaves them unread elsewhere', async () => {
   const { home, laptop, carry } = await twoOpenPcs();
   const { id: agentId } = home.agents.create({ name: 'Mara', createdBy: humanId });
+  const ann = home.people.save({ name: 'Ann' }).id;
   const chatWith = (...bodies: string[]) => {
-    const { id } = home.chats.create({ agentIds: [agentId], createdBy: humanId });
+    const { id } = home.chats.create({ agentIds: [agentId], people: [ann], createdBy: humanId });
     for (const body of bodies) {
       home.chats.send({ conversationId: id, authorId: agentId, body });
       home.clock.advance(1);
@@ -57,13 +58,22 @@ test('a new PC has the same unread lines, and leaves them unread elsewhere', asy
   };
   const chats = [chatWith('never', 'read'), chatWith('read', 'one', 'two'), chatWith('all', 'read')] as const;
   const seqOf = (chatId: string, body: string) => home.chats.messages(chatId).find((line) => line.body === body)?.seq;
-  home.chats.markRead(chats[1], humanId, Number(seqOf(chats[1], 'read')));
-  home.chats.markRead(chats[2], humanId, Number(seqOf(chats[2], 'read')));
-  const unread = (pc: typeof home) => chats.map((id) => pc.chats.summary(id).unread);
+  for (const person of [humanId, ann])
+    for (const id of chats.slice(1)) home.chats.markRead(id, person, Number(seqOf(id, 'read')));
+  const unread = (pc: typeof home) =>
+    chats.map((id) => [
+      pc.chats.summary(id).unread,
+      pc.chats.messages(id).length - Number(pc.chats.conversationStore.readMarks(id).get(ann)),
+    ]);
   const before = unread(home);
-  expect(before).toEqual([2, 2, 0]);
+  expect(before).toEqual([
+    [2, 2],
+    [2, 2],
+    [0, 0],
+  ]);
 
-  for (const only of ['conversations', 'reads', 'messages', 'agents']) await carry(home, laptop, { only, first: true });
+  for (const only of ['people', 'conversations', 'reads', 'messages', 'agents'])
+    await carry(home, laptop, { only, first: true });
   expect(unread(laptop)).toEqual(before);
   for (const pc of [home, laptop]) await pc.sync.records.stampRecords();
   expect(await carry(laptop, home, { only: 'reads' })).toEqual([]);
