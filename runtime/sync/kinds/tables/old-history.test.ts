@@ -79,3 +79,20 @@ test('a new PC has the same unread lines, and leaves them unread elsewhere', asy
   expect(await carry(laptop, home, { only: 'reads' })).toEqual([]);
   expect(unread(home)).toEqual(before);
 });
+
+test('what came late from a PC that was apart is left unread on a new PC, too, and nowhere read by that', async () => {
+  const { home, laptop, carry } = await twoOpenPcs();
+  const { id: agentId } = home.agents.create({ name: 'Mara', createdBy: humanId });
+  const { id } = home.chats.create({ agentIds: [agentId], createdBy: humanId });
+  const say = (body: string) => home.chats.send({ conversationId: id, authorId: agentId, body }).seq;
+  home.clock.advance(10);
+  home.chats.markRead(id, humanId, say('read'));
+  home.clock.advance(-5);
+  say('late');
+  home.clock.advance(10);
+  for (const only of ['conversations', 'reads', 'messages']) await carry(home, laptop, { only, first: true });
+  for (const pc of [home, laptop]) await pc.sync.records.stampRecords();
+  await carry(laptop, home, { only: 'reads' });
+  for (const { chats } of [home, laptop]) expect(chats.summary(id).unread).toBe(1);
+  expect(laptop.chats.messages(id).map(({ body }) => body)).toEqual(['late', 'read']);
+});
