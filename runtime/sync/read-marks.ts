@@ -71,6 +71,8 @@ export class ReadMarks {
    */
   take(chatId: string, memberId: string, mark: ReadMark, held?: VersionVector): boolean {
     const { id, left = [] } = mark;
+    // An older version says it again and again, whatever has come before that line since.
+    if (mark.left === undefined && this.of(chatId, memberId).get(memberId)?.id === id) return false;
     const at = this.#timeOf(id) ?? mark.at;
     const hadCome = held
       ? `EXISTS (SELECT 1 FROM sync_units WHERE kind = 'messages' AND key = m.id

@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { humanId } from '../../../../common/ids.ts';
+import type { SyncPeer } from '../../sync-peer.ts';
 import { twoOpenPcs } from './two-open-pcs.test-support.ts';
 
 test('a new PC is told of old lines once for each chat, and line by line where a page or a file needs it', async () => {
@@ -94,5 +95,13 @@ test('what came late from a PC that was apart is left unread on a new PC, too, a
   for (const pc of [home, laptop]) await pc.sync.records.stampRecords();
   await carry(laptop, home, { only: 'reads' });
   for (const { chats } of [home, laptop]) expect(chats.summary(id).unread).toBe(1);
+
+  // An older version of the app says only where the mark stands.
+  const { reads } = (await home.sync.records.unitOf('reads', id))?.s as { reads: unknown[][] };
+  const old = { reads: reads.map((mark) => mark.slice(0, 3)) };
+  const sender = laptop.sync.records.peer(String(home.pcs.self()?.id)) as SyncPeer;
+  const unit = { k: 'reads', id, v: home.numbers.next(), at: home.clock.now() + 1000, s: old };
+  await laptop.sync.records.apply({ units: [unit], seen: home.sync.records.vector() }, sender);
+  expect(laptop.chats.summary(id).unread).toBe(1);
   expect(laptop.chats.messages(id).map(({ body }) => body)).toEqual(['late', 'read']);
 });
