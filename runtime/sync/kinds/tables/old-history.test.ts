@@ -101,7 +101,8 @@ test('what came late from a PC that was apart is left unread on a new PC, too, a
   const old = { reads: reads.map((mark) => mark.slice(0, 3)) };
   const sender = laptop.sync.records.peer(String(home.pcs.self()?.id)) as SyncPeer;
   const unit = { k: 'reads', id, v: home.numbers.next(), at: home.clock.now() + 1000, s: old };
-  await laptop.sync.records.apply({ units: [unit], seen: home.sync.records.vector() }, sender);
+  laptop.sync.records.seen.raise(sender.device, home.sync.records.vector());
+  await laptop.sync.records.apply({ units: [unit] }, sender);
   expect(laptop.chats.summary(id).unread).toBe(1);
   expect(laptop.chats.messages(id).map(({ body }) => body)).toEqual(['late', 'read']);
 });
