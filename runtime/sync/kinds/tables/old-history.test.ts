@@ -97,8 +97,8 @@ test('what came late from a PC that was apart is left unread on a new PC, too, a
   for (const { chats } of [home, laptop]) expect(chats.summary(id).unread).toBe(1);
 
   // An older version of the app says only where the mark stands.
-  const { reads } = (await home.sync.records.unitOf('reads', id))?.s as { reads: unknown[][] };
-  const old = { reads: reads.map((mark) => mark.slice(0, 3)) };
+  const said = await home.sync.records.unitOf('reads', id);
+  const old = { reads: ((said?.s?.reads ?? []) as unknown[][]).map((mark) => mark.slice(0, 3)) };
   const sender = laptop.sync.records.peer(String(home.pcs.self()?.id)) as SyncPeer;
   const unit = { k: 'reads', id, v: home.numbers.next(), at: home.clock.now() + 1000, s: old };
   laptop.sync.records.seen.raise(sender.device, home.sync.records.vector());
