@@ -1,7 +1,7 @@
 import { existsSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import type { AppFacts } from '../../common/desktop/host-adapter.ts';
-import { asObject } from '../../common/json.ts';
+import { asNumber, asObject } from '../../common/json.ts';
 import { readJsonFile } from '../files/read-json-file.ts';
 import { writeFileAtomic } from '../files/write-file-atomic.ts';
 import { listCompanies } from './companies.ts';
@@ -14,18 +14,22 @@ const leftStop = (folder: string) => join(folder, 'work-stopped.json');
 
 export function leaveStop(folder: string, { dataDir: by }: Pick<AppFacts, 'dataDir'>): void {
   // The place of the first company may be empty.
-  if (existsSync(join(folder, 'ostrel.db'))) writeFileAtomic(leftStop(folder), `${JSON.stringify({ by })}\n`);
+  if (existsSync(join(folder, 'ostrel.db')))
+    writeFileAtomic(leftStop(folder), `${JSON.stringify({ by, at: Date.now() })}\n`);
 }
 
-/** Whether one was left. From then on the stop is the company's own. */
-export function takeLeftStop(folder: string): boolean {
-  const isLeft = asObject(readJsonFile(leftStop(folder))).by !== undefined;
-  if (isLeft) rmSync(leftStop(folder), { force: true });
-  return isLeft;
+/** When one was left, which may be long ago: on another PC, the company may have been resumed since. */
+export function leftStopAt(folder: string): number | undefined {
+  return asNumber(asObject(readJsonFile(leftStop(folder))).at);
+}
+
+/** Once the stop is the company's own, or over. */
+export function dropLeftStop(folder: string): void {
+  rmSync(leftStop(folder), { force: true });
 }
 
 /** With Resume, whoever slept all the while never hears of it. */
 export function dropLeftStops(app: Pick<AppFacts, 'companies' | 'dataDir'>): void {
   for (const { folder } of listCompanies(app))
-    if (asObject(readJsonFile(leftStop(folder))).by === app.dataDir) rmSync(leftStop(folder), { force: true });
+    if (asObject(readJsonFile(leftStop(folder))).by === app.dataDir) dropLeftStop(folder);
 }

@@ -1,6 +1,9 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { seededRandom } from '../../common/pointer/seeded-random.ts';
 import { secondMs } from '../../common/time/durations.ts';
+import { leaveStop } from '../../machine/companies/left-stop.ts';
 import { ManualClock } from '../../tests/support/manual-clock.ts';
 import { testDevice } from '../../tests/support/numbered-pc.ts';
 import { testServices } from '../../tests/support/test-services.ts';
@@ -118,6 +121,25 @@ test('of Stop and Resume the later press holds everywhere, whoever was away or r
     for (const name of names) await link(name, true);
     expect(stopped(), `seed ${seed}`).toEqual(last ? names : []);
   }
+});
+
+test('a company that finds the Stop of its PC late goes by a Resume that was pressed elsewhere since', async () => {
+  const { pcs, link, restart, stopped, clock } = await threePcs();
+  const { paths } = pcs.Home;
+  await link('Home', false);
+  writeFileSync(join(paths.data, 'ostrel.db'), '');
+  vi.useFakeTimers({ toFake: ['Date'], now: clock.now() });
+  leaveStop(paths.data, { dataDir: 'another company' });
+  vi.useRealTimers();
+  clock.advance(secondMs);
+  await pcs.Laptop.workStop.stop();
+  clock.advance(secondMs);
+  await pcs.Laptop.workStop.resume();
+  clock.advance(secondMs);
+  restart('Home');
+  expect(stopped()).toEqual(['Home']);
+  await link('Home', true);
+  expect(stopped()).toEqual([]);
 });
 
 test('a PC that did not get a press hears of it again while it can be reached', async () => {
