@@ -18,7 +18,10 @@ const namespace = 'computer-halted';
 /** Those that the person's Stop has kept from the screen. They said that they wait for Resume, and nothing else tells them of it. */
 export class HaltedTurns {
   constructor(
-    private readonly services: Pick<Services, 'wakes' | 'runs' | 'tasks' | 'chats' | 'agents' | 'kv' | 'clock' | 'pcs' | 'db'>,
+    private readonly services: Pick<
+      Services,
+      'wakes' | 'runs' | 'tasks' | 'chats' | 'agents' | 'kv' | 'clock' | 'pcs' | 'db'
+    >,
   ) {}
 
   add({ agent, runId, conversationId, taskId, fromPc, turnThere }: ToolCaller): void {
