@@ -31,6 +31,7 @@ import { desktopUpdates } from './updates/desktop-updates.ts';
 import { hostUpdates } from './updates/host-updates.ts';
 import type { AppStart } from './updates/prepare-updater.ts';
 import type { UpdateFacade } from './updates/update-facade.ts';
+import { CallNotice } from './window/call-notice.ts';
 import { PortHandOver } from './window/channels/hand-over-port.ts';
 import { limitedLines } from './window/channels/limited-lines.ts';
 import { MediaArming } from './window/channels/media-arming.ts';
@@ -149,6 +150,7 @@ export async function startDesktop(start: DesktopStart): Promise<Desktop> {
   });
   const mayLeave = (way: WayOut) =>
     leaveWebsites(way, { browser: websites?.browser, dialogs: services.dialogs, title, show });
+  const callNotice = new CallNotice(app, notify);
   const bubble = new CompanyBubble({
     shell: { ...shell, services },
     env,
@@ -161,6 +163,7 @@ export async function startDesktop(start: DesktopStart): Promise<Desktop> {
     pictures,
     channel,
     tray,
+    inCall: (now) => callNotice.set(now),
     window: () => window,
     log: line,
   });

@@ -112,6 +112,24 @@ test('whoever stops all agent work in one window stops that of the other compani
   expect(await page('work.state')).toMatchObject({ stopped: false });
 });
 
+test('a company that sleeps through the stop finds it when it wakes, unless the work was resumed before', async () => {
+  const { bakery, page } = await twoCompanies();
+  const wakesStopped = async () => {
+    const woken = await launchRuntime({ data: bakery.data });
+    const { stopped } = await woken.call('work.state');
+    await woken.call('work.resume');
+    await woken.stop();
+    return stopped;
+  };
+  await bakery.stop();
+  await page('work.stop');
+  expect(await wakesStopped()).toBe(true);
+  expect(await wakesStopped()).toBe(false);
+  await page('work.stop');
+  await page('work.resume');
+  expect(await wakesStopped()).toBe(false);
+});
+
 test('a company is exported with its secrets and opened again as a new one', async () => {
   const { root, companies, bakery, host, page } = await twoCompanies();
   const value = 'correct-horse-battery-9';

@@ -4,6 +4,10 @@ import type { ChatSettings } from '../records/conversation.ts';
 /** What everybody has for themselves in a chat, on all their devices. */
 export interface OwnInChat extends Pick<ChatSettings, 'notifications' | 'sound'> {
   pinned?: boolean;
+  /** Off their list. Without it they see the chat where the owner has it: in the archive, or under another chat. */
+  archivedAt?: number;
+  /** Null: on top. */
+  parentId?: string | null;
   /** When a member chose this on a PC of their own. */
   at?: number;
 }
@@ -25,6 +29,20 @@ export function withoutOwn(settings: ChatSettings): ChatSettings {
 export function ownInChat(settings: ChatSettings, personId: string): OwnInChat {
   if (personId === humanId) return settings;
   return (settings as Record<string, OwnInChat | undefined>)[ownSetting(personId)] ?? {};
+}
+
+/** The chat that this one stands under, for that person. An agent sees it where the owner does. */
+export function parentFor(settings: ChatSettings, personId: string): string | undefined {
+  const { parentId = settings.parentId } = ownInChat(settings, personId);
+  return parentId ?? undefined;
+}
+
+/** Of all but the owner. */
+export function everyOwnIn(settings: ChatSettings): { personId: string; own: OwnInChat }[] {
+  const prefix = ownSetting('');
+  return Object.entries(settings).flatMap(([name, own]) =>
+    name.startsWith(prefix) ? { personId: name.slice(prefix.length), own: own as OwnInChat } : [],
+  );
 }
 
 /** To be laid over the chat's settings. */

@@ -46,6 +46,8 @@ export interface AuditEntry {
   details: JsonObject;
 }
 
+export const maxSpacesGiven = 50;
+
 /** A member gets the private agents, and the sign-ins of plans, only when somebody says so. */
 export function fullScopes(role: PersonRole): PersonScopes {
   return {
@@ -74,7 +76,8 @@ export function normalizePersonScopes(value: unknown): PersonScopes {
   const { spaces, startChats, assignAgents, plans } = isPlainObject(value) ? value : ({} as JsonObject);
   const listed = Array.isArray(spaces) ? spaces.filter((id) => typeof id === 'string' && id.length <= 64) : [];
   return {
-    spaces: spaces === 'all' || spaces === 'allButPrivate' ? spaces : [...new Set<string>(listed)].slice(0, 50),
+    spaces:
+      spaces === 'all' || spaces === 'allButPrivate' ? spaces : [...new Set<string>(listed)].slice(0, maxSpacesGiven),
     startChats: startChats !== false,
     assignAgents: assignAgents !== false,
     // Versions before 0.3.55 gave them to everybody, and whoever has them keeps them.

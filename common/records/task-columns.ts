@@ -29,6 +29,7 @@ const ledgerFields = {
   askedFor: read,
   typedOn: single,
   quoted: single,
+  hearing: single,
   facts: read,
   doneCount: read,
   ringedAt: read,

@@ -21,6 +21,8 @@ export interface TaskLedger {
   typedOn?: string[];
   /** The line that its notes quote, and the words as they stand there. */
   quoted?: { lineId: string; text: string };
+  /** The PC that turns its recording into words. Until it has, no other gives it to anybody. */
+  hearing?: string;
   /** Newest last. */
   facts?: string[];
   /** How often a repeating to-do was done. */

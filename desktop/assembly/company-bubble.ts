@@ -29,10 +29,12 @@ interface Parts {
   isFirst: boolean;
   /** Its name, where this PC has others. */
   company(): string | undefined;
-  rpc: Pick<RuntimeClient, 'call'>;
+  rpc: Pick<RuntimeClient, 'call' | 'on' | 'subscribe'>;
   pictures: Pick<ScreenCapture, 'screenAt'>;
   channel: Pick<WindowChannel, 'send' | 'sendWhenLoaded'>;
   tray: Pick<TrayIcon, 'setBubble'>;
+  /** Whether the person talks in the window. */
+  inCall(now: boolean): void;
   window: () => Pick<MainWindow, 'show' | 'load' | 'isFocused' | 'keepCallsInSight'>;
   log(line: string): void;
 }
@@ -81,6 +83,7 @@ export class CompanyBubble {
   setCall(call: unknown): void {
     const { conversationId, title } = asObject(call);
     const isCall = isPlainObject(call) && asText(conversationId) !== '';
+    this.parts.inCall(isCall);
     this.#bar?.setCall(isCall ? { conversationId: asText(conversationId), title: asText(title) } : null);
   }
 
@@ -107,11 +110,13 @@ export class CompanyBubble {
   }
 
   pageGone(): void {
+    this.parts.inCall(false);
     this.#bar?.pageGone();
   }
 
   dispose(): void {
     this.#disposed = true;
+    this.parts.inCall(false);
     clearTimeout(this.#again);
     this.#letGo();
     this.#lock?.dispose();

@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test } from 'vitest';
 import { tempFolder } from '../../tests/support/temp-folder.ts';
 import type { FloatingOptions, FloatingWindow, Rectangle } from '../platform/shell.ts';
+import { RuntimeClient } from '../runtime/runtime-client.ts';
 import { startBubble } from './start-bubble.ts';
 
 test('on a screen that is twice as fine the bubble is as large as elsewhere, and in no picture of it', async () => {
@@ -28,7 +29,7 @@ test('on a screen that is twice as fine the bubble is as large as elsewhere, and
     },
     screens: { list: async () => [{ id: 0, area, workArea: area, scale: 2, primary: true }], capture: Promise.reject },
     shortcuts: undefined,
-    rpc: { call: () => Promise.reject(new Error('no runtime')) },
+    rpc: new RuntimeClient(),
     dataDir: tempFolder(),
     script: () => '',
     shot: async ({ x, y }) => {

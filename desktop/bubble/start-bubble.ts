@@ -24,7 +24,7 @@ interface BubbleStart {
   openFloating: NonNullable<Shell['openFloating']>;
   screens: Screens;
   shortcuts: Shortcuts | undefined;
-  rpc: Pick<RuntimeClient, 'call'>;
+  rpc: Pick<RuntimeClient, 'call' | 'on' | 'subscribe'>;
   company(): string | undefined;
   dataDir: string;
   /** The page's script. */

@@ -7,6 +7,7 @@ import { readBootRecord } from './boot-record.ts';
 import { callCompanyRuntime } from './call-company-runtime.ts';
 import { listCompanies } from './companies.ts';
 import { isHeld } from './is-held.ts';
+import { leaveStop } from './left-stop.ts';
 import { runningCompany } from './running-company.ts';
 
 /** So long a company may take to start. One in repair never answers, and has no agents at work. */
@@ -25,18 +26,25 @@ export async function stopOtherCompanies(app: Pick<AppFacts, 'companies' | 'data
   const names = companiesApart(all);
   const others = all
     .map(({ label, ...company }, at) => ({ ...company, name: names[at] ?? label }))
-    .filter(({ current, folder }) => !current && mayRun(folder));
-  const answers = await Promise.all(others.map(({ folder }) => stops(folder)));
-  const those = (stopped: boolean) => others.flatMap(({ name }, at) => (answers[at] === stopped ? name : []));
-  return { stopped: those(true), goOn: those(false) };
+    .filter(({ current }) => !current);
+  const outcomes = await Promise.all(others.map(({ folder }) => stop(folder, app)));
+  const those = (outcome: Outcome) => others.flatMap(({ name }, at) => (outcomes[at] === outcome ? name : []));
+  return { stopped: those('stopped'), goOn: those('goes on') };
 }
 
-/** Also one that is just starting, whose agents would begin to work afterwards, or just ending. */
-async function stops(folder: string): Promise<boolean> {
+type Outcome = 'stopped' | 'sleeps' | 'goes on';
+
+/** Also one that is just starting, whose agents would begin to work afterwards. One that sleeps, or just ends, hears of it later. */
+async function stop(folder: string, app: Pick<AppFacts, 'dataDir'>): Promise<Outcome> {
   for (const until = Date.now() + startMs; mayRun(folder) && Date.now() < until; await delay(againMs))
-    if (await callCompanyRuntime(folder, 'work.stop')) return true;
+    if (await callCompanyRuntime(folder, 'work.stop')) return 'stopped';
   const isStarting = mayRun(folder) && readBootRecord(folder)?.phase === 'starting';
-  return !isStarting && !runningCompany(folder);
+  if (isStarting || runningCompany(folder)) return 'goes on';
+  const isLeft = attempt(() => {
+    leaveStop(folder, app);
+    return true;
+  });
+  return isLeft ? 'sleeps' : 'goes on';
 }
 
 /** One whose lock cannot be read keeps nobody from stopping the others. */

@@ -1,3 +1,4 @@
+import { AsyncLocalStorage } from 'node:async_hooks';
 import { dropUndefined } from '../../common/columns.ts';
 import { OstrelError } from '../../common/errors.ts';
 import { raceAbort } from '../../common/race-abort.ts';
@@ -12,6 +13,8 @@ const newsGapMs = 1000;
 interface Doing extends Required<Pick<ComputerState, 'agent' | 'agentId' | 'summary'>> {
   fromDevice?: string;
   signal?: AbortSignal;
+  /** It uses mouse and keys, and may be refused before: the person reads of it once it does. */
+  acts?: boolean;
 }
 
 interface StoredStop {
@@ -26,6 +29,8 @@ export class ComputerActivity {
   /** Aborted while it is stopped. */
   #stopper = new AbortController();
   #calls = 0;
+  /** Shows the call that an input belongs to. */
+  readonly #shown = new AsyncLocalStorage<() => void>();
   #inputs = 0;
   #inputEnded = -Infinity;
   #linger?: NodeJS.Timeout;
@@ -56,22 +61,30 @@ export class ComputerActivity {
   }
 
   /** One tool call, a looking one too. The signal aborts with the caller's and with Stop. */
-  async run<T>({ signal, summary, ...shown }: Doing, work: (signal: AbortSignal) => Promise<T>): Promise<T> {
+  async run<T>({ signal, summary, acts, ...shown }: Doing, work: (signal: AbortSignal) => Promise<T>): Promise<T> {
     this.guard();
-    this.#calls++;
-    clearTimeout(this.#linger);
-    this.#change({ active: true, stopped: false, ...shown, summary: firstChars(summary, 160) });
+    let isShown = false;
+    const show = () => {
+      if (isShown) return;
+      isShown = true;
+      this.#calls++;
+      clearTimeout(this.#linger);
+      this.#change({ active: true, stopped: false, ...shown, summary: firstChars(summary, 160) });
+    };
+    if (!acts) show();
     try {
-      return await this.#untilStop(signal, work);
+      return await this.#shown.run(show, () => this.#untilStop(signal, work));
     } finally {
-      this.#calls--;
-      if (this.#calls === 0 && this.#state.active) this.#linger = setTimeout(() => this.#rest(), lingerMs).unref();
+      if (isShown) this.#calls--;
+      if (isShown && this.#calls === 0 && this.#state.active)
+        this.#linger = setTimeout(() => this.#rest(), lingerMs).unref();
     }
   }
 
   /** One input on its way to the desktop, whoever sends it. */
   async input<T>(signal: AbortSignal | undefined, work: (signal: AbortSignal) => Promise<T>): Promise<T> {
     this.guard();
+    this.#shown.getStore()?.();
     this.#inputs++;
     try {
       return await this.#untilStop(signal, work);

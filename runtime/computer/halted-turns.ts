@@ -3,33 +3,52 @@ import type { Services } from '../services.ts';
 import type { ToolCaller } from '../tools/tool-context.ts';
 import { wordsOfTurn } from '../turns/input/words-of.ts';
 import { isLiveAgentId } from '../visibility/member-ids.ts';
+import { nobodysWords, storedWords, type WhoseWords } from '../visibility/whose-words.ts';
 
-type Turn = Pick<ToolCaller, 'runId' | 'conversationId' | 'taskId'> & { agentId: string };
+interface Turn {
+  agentId: string;
+  conversationId?: string;
+  taskId?: string;
+  wokenBy: WhoseWords;
+}
 
-const note =
-  'The person has pressed Resume: I may use the screen, mouse and keyboard of this PC again. I look at the screen, and go on with what their Stop has cut off, if they still want it.';
+/** By agent and subject. They were told to wait, so it outlives the runtime, as Stop does. */
+const namespace = 'computer-halted';
 
 /** Those that the person's Stop has kept from the screen. They said that they wait for Resume, and nothing else tells them of it. */
 export class HaltedTurns {
-  readonly #turns = new Map<string, Turn>();
+  constructor(
+    private readonly services: Pick<Services, 'wakes' | 'runs' | 'tasks' | 'agents' | 'kv' | 'clock' | 'pcs' | 'db'>,
+  ) {}
 
-  constructor(private readonly services: Pick<Services, 'wakes' | 'runs' | 'tasks' | 'agents'>) {}
-
-  add({ agent: { id: agentId }, runId, conversationId, taskId, fromPc }: ToolCaller): void {
-    // Nothing here can wake an agent of another PC.
-    if (!fromPc) this.#turns.set(`${agentId} ${taskId ?? conversationId}`, { agentId, runId, conversationId, taskId });
+  add({ agent, runId, conversationId, taskId, fromPc, turnThere }: ToolCaller): void {
+    const about = fromPc === undefined ? { agentId: agent.id, conversationId, taskId } : turnThere;
+    // An agent of another company.
+    if (!about) return;
+    const turn: Turn = { ...about, wokenBy: wordsOfTurn(this.services, runId) };
+    const { kv, clock } = this.services;
+    kv.set(namespace, `${turn.agentId} ${turn.taskId ?? turn.conversationId}`, turn, clock.now());
   }
 
+  /** Wakes them, on whichever PC they work now. */
   goOn(): void {
-    const { services } = this;
-    const turns = [...this.#turns.values()];
-    this.#turns.clear();
-    for (const { agentId, runId, conversationId, taskId } of turns) {
-      const task = taskId ? services.tasks.repo.get(taskId) : undefined;
-      if (!isLiveAgentId(services, agentId) || (task && isClosedStatus(task.status))) continue;
-      const wokenBy = wordsOfTurn(services, runId);
-      const coalesceKey = `computer-resume:${taskId ?? conversationId}`;
-      services.wakes.wake({ agentId, reason: 'retry', conversationId, taskId, note, coalesceKey, wokenBy });
-    }
+    const { kv, db, wakes, tasks, pcs } = this.services;
+    db.tx(() => {
+      for (const { key, value } of kv.list<Turn>(namespace)) {
+        kv.delete(namespace, key);
+        if (!value || !isLiveAgentId(this.services, value.agentId)) continue;
+        const { agentId, conversationId, taskId } = value;
+        const task = taskId ? tasks.repo.get(taskId) : undefined;
+        if (task && isClosedStatus(task.status)) continue;
+        const note = resumedNote(pcs.agentElsewhere(agentId) && pcs.nameOf());
+        const coalesceKey = `computer-resume:${taskId ?? conversationId}`;
+        const wokenBy = storedWords(value.wokenBy) ?? nobodysWords;
+        wakes.wake({ agentId, reason: 'retry', conversationId, taskId, note, coalesceKey, wokenBy });
+      }
+    });
   }
+}
+
+function resumedNote(pc = 'this PC'): string {
+  return `The person has pressed Resume: I may use the screen, mouse and keyboard of ${pc} again. I look at the screen, and go on with what their Stop has cut off, if they still want it.`;
 }

@@ -126,7 +126,11 @@ export class CompanyPcs {
 
   /** On a member's PC, those that have the records of the company they work for. That of a member who was made a CEO has not. */
   ofCompany(): Device[] {
-    return this.linked().filter((pc) => this.isFirms(pc) && this.#hasCompany(pc.n));
+    return this.linked().filter((pc) => this.isFirms(pc));
+  }
+
+  isFirms(pc: Device): boolean {
+    return !pc.self && pc.kind === 'pc' && this.roleOf(pc) === 'employer' && this.#hasCompany(pc.n);
   }
 
   #hasCompany(n = 0): boolean {
@@ -134,10 +138,6 @@ export class CompanyPcs {
       const seat = seatOf(this.services.db, n);
       return !seat?.personId && !seat?.isUnproven;
     });
-  }
-
-  isFirms(pc: Device): boolean {
-    return !pc.self && pc.kind === 'pc' && this.roleOf(pc) === 'employer';
   }
 
   /** On a member's PC: the company lists and names the device, for it is somebody else's. */

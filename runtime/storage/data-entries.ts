@@ -61,9 +61,12 @@ const appEntries: Record<string, 'in backups' | 'left out' | 'left out, but watc
   'places.json': 'left out',
   'wake.json': 'left out',
   'wake.lock': 'left out',
+  'work-stopped.json': 'left out',
   'window-state.json': 'left out',
   // What waits in this PC's bubble: a backup would bring back what was sent since.
   'float-bar.json': 'left out',
+  'hands-used': 'left out',
+  'in-call': 'left out',
   'float-held': 'left out',
   // Says that this PC's system has a task which starts the company.
   'launcher.json': 'left out',

@@ -26,7 +26,7 @@ export interface GuestRequest {
   forPeople?: string[];
 }
 
-export interface GuestRights extends Pick<ToolCaller, 'alsoNeeds' | 'said' | 'apps'> {
+export interface GuestRights extends Pick<ToolCaller, 'alsoNeeds' | 'said' | 'apps' | 'turnThere'> {
   /** What the gate where the call began holds back. */
   held?: HeldThere;
 }

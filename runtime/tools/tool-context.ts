@@ -24,6 +24,8 @@ export interface ToolCaller {
    * promises to says so in `refusedToGuests`.
    */
   fromPc?: string;
+  /** On a call from another PC of the person: the turn there, which a wake from here reaches. */
+  turnThere?: { agentId: string; conversationId?: string; taskId?: string };
   /** On such a call: what this PC's person has to allow beside the step's own needs. */
   alsoNeeds?: readonly Need[];
   /** On such a call: what the person has allowed this step on the PC of theirs where it began. */

@@ -15,6 +15,7 @@ import { sourceOfText } from '../memory/words/whose-text.ts';
 import { authorName } from '../org/agent-texts/lines/author-name.ts';
 import { lineContext } from '../org/agent-texts/lines/line-context.ts';
 import { ingestBlockTodos } from '../org/chat-blocks/block-todos.ts';
+import { unreadChats } from '../org/chats/stores/unread-rooms.ts';
 import { buildRpcRegistry } from '../rpc/registrars.ts';
 import { changeAuthor } from '../security/changes/change-author.ts';
 import { speakersOf } from '../turns/input/speakers.ts';
@@ -132,6 +133,51 @@ test('what a partner mutes or pins stays so for them alone', async () => {
   person.mockReturnValue(ann);
   await callMethod(services, 'chats.update', { id, pinned: false, settings: { notifications: null, sound: null } });
   expect([await seen(), toldOf()]).toEqual([[false, undefined, undefined], ['here']]);
+});
+
+test('what a partner archives or puts under another chat leaves their own list alone, until something there is for them', async () => {
+  const { services, mara, ben, ann, chat, say } = await testCompany();
+  services.people.save({ id: ann, role: 'ceo' });
+  vi.spyOn(services.pcs, 'of').mockImplementation((id) => (id === ann ? [services.pcs.self()!] : []));
+  const [id, plans] = [chat([mara], { people: [ann] }), chat([ben], { people: [ann] })];
+  const person = vi.spyOn(services.pcs, 'person');
+  const seenBy = async (who: string) => {
+    person.mockReturnValue(who);
+    const { archivedAt, settings } = await callMethod(services, 'chats.get', { id });
+    return [archivedAt === undefined ? 'listed' : 'archived', settings.parentId];
+  };
+  const asAnn = async (change: () => Promise<unknown>) => {
+    person.mockReturnValue(ann);
+    await change();
+    return [await seenBy(ann), await seenBy(humanId)];
+  };
+
+  expect(await asAnn(() => callMethod(services, 'chats.update', { id, settings: { parentId: plans } }))).toEqual([
+    ['listed', plans],
+    ['listed', undefined],
+  ]);
+  expect(await asAnn(() => callMethod(services, 'chats.archive', { id }))).toEqual([
+    ['archived', plans],
+    ['listed', undefined],
+  ]);
+  say(id, 'The tea is here', { authorId: mara });
+  expect(unreadChats(services.db, ann)).toEqual([]);
+  say(id, '@Ann, the tea is here', { authorId: mara });
+  expect([await seenBy(ann), unreadChats(services.db, ann)]).toEqual([['listed', plans], [id]]);
+
+  // What the owner has put away is put away for all, until a partner brings it back.
+  person.mockReturnValue(humanId);
+  await callMethod(services, 'chats.update', { id, settings: { parentId: plans } });
+  await callMethod(services, 'chats.archive', { id });
+  expect(await asAnn(() => callMethod(services, 'chats.update', { id, settings: { parentId: null } }))).toEqual([
+    ['archived', undefined],
+    ['archived', plans],
+  ]);
+  expect(await asAnn(() => callMethod(services, 'chats.unarchive', { id }))).toEqual([
+    ['listed', undefined],
+    ['listed', plans],
+  ]);
+  expect(services.chats.messages(id).at(-1)?.body).toBe('Unarchived by Ann');
 });
 
 test('what they muted and pinned before they joined with their PC goes on for them, and comes to nobody else', async () => {

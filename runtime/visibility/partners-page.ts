@@ -1,7 +1,7 @@
 // The page of every PC calls its own person "human". At a partner's PC the records call the owner so, and the partner by the id of
 // their entry: what the page asks and reads there is put into its words at this one place.
 import { isDirectChat } from '../../common/chats/direct-pair.ts';
-import { ownInChat } from '../../common/chats/own-in-chat.ts';
+import { ownInChat, parentFor } from '../../common/chats/own-in-chat.ts';
 import type { EachField } from '../../common/columns.ts';
 import { humanId, ownerEntryId } from '../../common/ids.ts';
 import { asObject, isPlainObject, type JsonObject } from '../../common/json.ts';
@@ -76,17 +76,23 @@ export class PartnersPage {
     const member = chat.members.find(({ memberId }) => memberId === this.personId);
     const { unread, important } = colleagueUnread(this.services.db, { member, times: 'all' });
     const isOthers = isDirectChat(chat) && !member;
-    const {
-      pinned = false,
-      notifications,
-      sound,
-    } = ownInChat(new ConversationStore(this.services.db).get(chat.id)?.settings ?? {}, this.personId);
+    const store = new ConversationStore(this.services.db);
+    const settings = store.get(chat.id)?.settings ?? {};
+    const { pinned = false, archivedAt = chat.archivedAt, notifications, sound } = ownInChat(settings, this.personId);
+    const parentId = parentFor(settings, this.personId);
     return {
       ...chat,
+      archivedAt,
       unread,
       importantUnread: important || undefined,
       pinned,
-      settings: { ...chat.settings, notifications, sound, ...(isOthers && { hiddenFromList: true }) },
+      settings: {
+        ...chat.settings,
+        notifications,
+        sound,
+        parentId: parentId && store.has(parentId) ? parentId : undefined,
+        ...(isOthers && { hiddenFromList: true }),
+      },
       ...(isOthers && { ofOthers: true }),
     };
   }

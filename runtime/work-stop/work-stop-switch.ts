@@ -2,6 +2,7 @@ import { dropUndefined } from '../../common/columns.ts';
 import { OstrelError } from '../../common/errors.ts';
 import { humanId, systemId } from '../../common/ids.ts';
 import type { WorkState } from '../../common/records/work-state.ts';
+import { dropLeftStops, takeLeftStop } from '../../machine/companies/left-stop.ts';
 import { guarded, guardedAsync } from '../../machine/log/log.ts';
 import { overruledRemover, removedPlace } from '../devices/company/own-removal.ts';
 import type { Services } from '../services.ts';
@@ -20,6 +21,7 @@ type Needs = EndStoppedWorkNeeds &
   Pick<
     Services,
     | 'paths'
+    | 'host'
     | 'identity'
     | 'bus'
     | 'numbers'
@@ -117,9 +119,13 @@ export class WorkStopSwitch {
 
   /** Before the dispatcher starts. */
   restore(): void {
-    const { kv, bus, identity } = this.services;
+    const { kv, bus, identity, paths } = this.services;
     this.#stop = kv.get<StopOfAll>(...stopPlace);
     this.#resumedAt = kv.get<number>(...resumedPlace) ?? 0;
+    if (takeLeftStop(paths.data) && !this.#stop) {
+      this.#stop = { at: this.#pressedAt() };
+      kv.set(...stopPlace, this.#stop, this.#stop.at);
+    }
     if (kv.get(...removedPlace) === identity.fingerprint) this.#removed = this.#closedByRemoval();
     this.#at = Math.max(this.#at, this.#stop?.at ?? 0);
     if (this.stopped) this.#untilStop.abort(stopError(byPerson.kind));
@@ -235,7 +241,7 @@ export class WorkStopSwitch {
   }
 
   #lift({ at, from }: Omit<Press, 'stopped'>): void {
-    const { dispatcher, kv, log } = this.services;
+    const { dispatcher, kv, log, host, paths } = this.services;
     // What was due meanwhile, the other company has sent.
     if (this.#stop?.copy) lengthenGap(kv, at);
     // Nothing has begun since the Stop, but other PCs may have sent on what they had begun before it.
@@ -246,6 +252,10 @@ export class WorkStopSwitch {
     this.#stop = undefined;
     this.#untilStop = new AbortController();
     log.info('agent work resumed by the person', { from: from ?? 'this PC' });
+    guarded(log, 'stop of sleeping companies not lifted', () => {
+      takeLeftStop(paths.data);
+      dropLeftStops(host.app);
+    });
     dispatcher.takeUpAll();
     this.#changed();
   }

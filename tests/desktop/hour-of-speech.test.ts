@@ -21,6 +21,8 @@ test('an hour that is said to the bubble becomes one task with all its words, al
   const { bar, requests } = servedBubble({
     work: new BubbleWork({
       call: (method, params) => callMethod(services, method, params, callers.desktop) as never,
+      on: () => () => {},
+      subscribe: async () => () => {},
     }),
     shot: () => Promise.reject(new Error('no screen')),
     timers: { set: (retry) => retries.push(retry), clear() {} },

@@ -2,14 +2,14 @@ import type { Task } from '../../../common/records/task.ts';
 import { planSteps } from '../../../common/tasks/steps.ts';
 import { countOf } from '../../../common/text/cut-text.ts';
 
-/** "2 of 5 parts done", and for a task without parts the steps of its own list. */
+/** "2 of 5 parts done", without those that were dropped, and for a task without parts the steps of its own list. */
 export function taskProgress({ ledger }: Task, parts: readonly Task[]): { text: string; percent: number } {
   const [word, ends] =
     parts.length > 0
-      ? ['part', parts.map(({ status }) => status === 'done')]
+      ? ['part', parts.flatMap(({ status }) => (status === 'dropped' ? [] : status === 'done'))]
       : ['step', planSteps(ledger.plan ?? []).map(({ done }) => done)];
   const done = ends.filter(Boolean).length;
-  if (ends.length === 0) return { text: 'No parts yet', percent: 0 };
+  if (ends.length === 0) return { text: parts.length > 0 ? 'All parts dropped' : 'No parts yet', percent: 0 };
   return { text: `${done} of ${countOf(ends.length, word)} done`, percent: Math.round((100 * done) / ends.length) };
 }
 

@@ -22,3 +22,20 @@ test.each([
   const call = vi.fn(async (method: keyof typeof answers, params: never) => answers[method](params));
   expect(await new BubbleWork({ call } as never).chatAbout('1.1.7')).toBe(chat);
 });
+
+test('why a new task waits is known from the work that is held', async () => {
+  let hear: (data: unknown) => void = () => {};
+  const letGo = vi.fn();
+  const on = (_: string, listener: typeof hear) => {
+    hear = listener;
+    return letGo;
+  };
+  const why = new BubbleWork({ on, subscribe: async () => letGo } as never).whyHeld('1.1.7');
+  const held = (cause: string, taskIds: string[]) => hear({ open: [{ held: { cause, taskIds, name: 'Key' } }] });
+  held('noCredit', ['1.1.6']);
+  held('crowded', ['1.1.7']);
+  held('resting', ['1.1.7']);
+  held('keyRefused', ['1.1.7']);
+  expect(await why).toBe('Key has no working API key');
+  expect(letGo).toHaveBeenCalledTimes(2);
+});

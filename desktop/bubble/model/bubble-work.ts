@@ -1,6 +1,9 @@
 import { setTimeout as delay } from 'node:timers/promises';
+import { deferred } from '../../../common/deferred.ts';
 import { newId } from '../../../common/ids.ts';
 import { uploadLimits } from '../../../common/methods/files.ts';
+import { waitReason } from '../../../common/org/line-waits.ts';
+import type { HeldWork, OpenWorkEntry } from '../../../common/records/activity.ts';
 import type { TaskView } from '../../../common/records/task.ts';
 import { pcm16Wav } from '../../../common/sound/wav.ts';
 import { maxQuickText } from '../../../common/tasks/steps.ts';
@@ -16,6 +19,8 @@ const chatMs = 20 * secondMs;
 const lookMs = 300;
 /** Whoever finds the agent for a task may think for longer. */
 const placeMs = 15 * secondMs;
+/** By then an agent has it, and its first turn has begun or failed. */
+const startsMs = 3 * minuteMs;
 const longestBefore = 2000;
 const longestBeginning = 300;
 
@@ -30,7 +35,7 @@ export class BubbleWork {
   /** A recording that breaks off in the middle goes on from there. */
   readonly #heard = new WeakMap<Recording, { words: string; bytes: number }>();
 
-  constructor(private readonly rpc: Pick<RuntimeClient, 'call'>) {}
+  constructor(private readonly rpc: Pick<RuntimeClient, 'call' | 'on' | 'subscribe'>) {}
 
   /** `unasked` when nobody waits for it: then what may have been billed before is not sent out again. */
   async hear(recording: Recording, { unasked = false } = {}): Promise<string> {
@@ -79,6 +84,24 @@ export class BubbleWork {
     return isAgents ? (await this.rpc.call('chats.direct', { memberId: assigneeId }, chatMs)).id : undefined;
   }
 
+  /** Why nothing can run a new task, as soon as that shows. */
+  async whyHeld(taskId: string): Promise<string | undefined> {
+    const { promise, resolve } = deferred<string>();
+    const stop = this.rpc.on('agent.activity', (data) => {
+      // It goes out with the work that is open.
+      const { open = [] } = data as { open?: OpenWorkEntry[] };
+      const held = open.find((one) => one.held?.taskIds.includes(taskId))?.held;
+      if (held && !isOverSoon(held)) resolve(waitReason(held.cause, held));
+    });
+    const letGo = await this.rpc.subscribe('org');
+    try {
+      return await Promise.race([promise, delay(startsMs, undefined, { ref: false })]);
+    } finally {
+      stop();
+      letGo();
+    }
+  }
+
   /** A new task gets its agent a moment after it was made. */
   async #placed(id: string): Promise<TaskView> {
     for (let waited = 0; ; waited += lookMs) {
@@ -106,6 +129,10 @@ export class BubbleWork {
       if (final) return 'file' in receipt && receipt.file ? receipt.file.id : '';
     }
   }
+}
+
+function isOverSoon({ cause, until = 0 }: HeldWork): boolean {
+  return cause === 'crowded' || (cause === 'resting' && until < Date.now() + minuteMs);
 }
 
 const extension = (mime: string) => (mime === 'image/jpeg' ? 'jpg' : 'png');

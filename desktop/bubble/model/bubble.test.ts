@@ -39,6 +39,7 @@ function bubble(kept?: BubblePlace, folder?: string, appInFront = false) {
     hear: vi.fn(async () => 'call the baker'),
     addTask: vi.fn(async () => ({ id: '1.1.7' })),
     chatAbout: vi.fn(async () => '1.1.9'),
+    whyHeld: vi.fn(async (): Promise<string | undefined> => undefined),
   };
   let speaks = false;
   const outside = { open: vi.fn(), endCall: vi.fn(), keep: vi.fn(), shownChanged: vi.fn() };
@@ -106,6 +107,19 @@ test('a to-do keeps its one picture of the screen until it is sent, and is never
   expect(ids[0]).toBe(ids[1]);
   await bar.act({ act: 'send', text: 'Order milk' });
   expect((work.addTask.mock.calls[2] as unknown[])[0]).not.toMatchObject({ clientId: ids[0] });
+});
+
+test.each([
+  ['in the bubble', false, 'Your to-do waits: The credit of Key is used up.'],
+  ['by the app alone while that is in front', true, undefined],
+])('a to-do that nothing can work on is told of %s', async (_, inApp, note) => {
+  const { bar, frame, work } = bubble(undefined, undefined, inApp);
+  const why = deferred<string>();
+  work.whyHeld.mockReturnValue(why.promise);
+  expect(await bar.act({ act: 'send', text: 'Order bread' })).toMatchObject({ done: true, look: 'dot' });
+  why.resolve('The credit of Key is used up');
+  await vi.advanceTimersByTimeAsync(1);
+  expect([bar.view().note, frame.look]).toEqual([note, note ? 'panel' : 'dot']);
 });
 
 test('the first picture that goes along is told of, also when it was sent by a hold', async () => {

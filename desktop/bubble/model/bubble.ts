@@ -583,6 +583,7 @@ export class Bubble {
       this.#note = this.#keptNote;
       if (call && id) await this.#callAbout(id);
       this.#place('dot');
+      if (id) void this.#tellIfHeld(id);
       return true;
     } catch (error) {
       this.#note = `Not sent: ${said(error)}`;
@@ -591,6 +592,17 @@ export class Bubble {
     } finally {
       this.#busy = false;
     }
+  }
+
+  /** Whoever sees nothing of the company but the bubble would wait for it. */
+  async #tellIfHeld(taskId: string): Promise<void> {
+    const why = await this.options.work.whyHeld(taskId).catch(() => undefined);
+    // The app says it, too.
+    if (!why || this.#hidden || this.#appInFront) return;
+    this.#note = `Your to-do waits: ${why}.`;
+    // The closed bubble shows no notes.
+    if (this.#look === 'panel') this.refresh();
+    else this.#place('panel');
   }
 
   async #callAbout(taskId: string): Promise<void> {

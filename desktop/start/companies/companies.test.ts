@@ -6,6 +6,7 @@ import { json } from 'node:stream/consumers';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { dayMs } from '../../../common/time/durations.ts';
 import { listCompanies } from '../../../machine/companies/companies.ts';
+import { takeLeftStop } from '../../../machine/companies/left-stop.ts';
 import { runtimeLock } from '../../../machine/companies/running-company.ts';
 import { writeRuntimeJson } from '../../../machine/companies/runtime-json.ts';
 import { stopOtherCompanies } from '../../../machine/companies/stop-other-companies.ts';
@@ -87,9 +88,10 @@ test('a linked company that does not start or answer is removed only once its pe
   expect(did).toEqual(['sweep']);
 });
 
-test('the emergency stop also reaches a company that is only just starting, and waits for none that ends', async () => {
+test('the emergency stop also reaches a company that is only just starting, and is left to one that ends', async () => {
   const { companies } = thisPc();
   const [starting, ending] = ['studio', 'company-2'].map((id) => join(companies.dir, id)) as [string, string];
+  writeFileSync(join(ending, 'ostrel.db'), '');
   const [lock, other] = [starting, ending].map((folder) => holdFile(runtimeLock(folder)));
   onTestFinished(() => lock?.close());
   const asked: unknown[] = [];
@@ -104,6 +106,7 @@ test('the emergency stop also reaches a company that is only just starting, and 
   writeRuntimeJson(starting, (runtime.address() as AddressInfo).port, 'otl_token');
   await stop;
   expect(asked).toMatchObject([{ method: 'work.stop' }]);
+  expect([starting, ending].map(takeLeftStop)).toEqual([false, true]);
 });
 
 test('one company that is slow to start is named, and keeps the emergency stop from no other one', async () => {

@@ -25,8 +25,9 @@ import {
 } from '../../security/programs.ts';
 import { passGate, verdictFor } from '../../tools/pipeline/pass-gate.ts';
 import type { ToolContext, ToolRun } from '../../tools/tool-context.ts';
-import { backToWork } from '../tools/back-to-work.ts';
-import { listWindows, topmostAt, windowName } from '../tools/known-windows.ts';
+import { askedOf } from '../tools/asked-windows.ts';
+import { backToWork, windowInFront } from '../tools/back-to-work.ts';
+import { listWindows, otherWindowError, topmostAt, windowName } from '../tools/known-windows.ts';
 import { isInDropDown, readNode, siteIn, wholeWindow, windowFacts } from './window-facts.ts';
 
 /** As a table takes one. Other signs than "=" begin plain texts, too. */
@@ -51,31 +52,36 @@ interface ScreenCommit {
   from?: Point;
   /** It confirms what the window shows, as a PIN does. */
   confirms?: boolean;
+  /** Of keys: the window that the agent means; by default the one in front, or which the person was asked about. */
+  into?: number;
   /** Without it and without a point, the step goes to whatever has the keyboard. */
   element?: { rid: string; window: number; name: string; role: string };
 }
 
 /**
  * Asks before a step that would send, publish or pay, by the same rules as in a browser, and before one that types into a
- * shell or writes a password. Throws the refusal. Gives the window that was judged: no other may get the step. Nothing where
- * nobody had to look, and for a mouse that nobody was asked about: it may be at a frame, which lies over other windows.
+ * shell or writes a password. Throws the refusal. Gives the window that alone may get the step: for keys the one that the agent
+ * means, which has to be the one that was judged. Nothing for a mouse that nobody was asked about: it may be at a frame, which
+ * lies over other windows.
  */
 export async function approveScreenStep(context: ToolRun, step: ScreenCommit): Promise<number | undefined> {
-  const { action, value, at, from } = step;
+  const { action, value, at, from, element } = step;
+  const isForKeys = !at && !element;
+  let front = isForKeys ? (step.into ?? askedOf(context)?.front ?? (await windowInFront(context))) : undefined;
+  const meant = front;
   const key = step.key && driverKeys(step.key);
   refusePaste(context, key ?? '', 'computer.type');
   await approveCommands(context, step);
   await approveFormula(context, step);
   await approveWritten(context, { ...step, key });
-  if (!commitChecksOn(context)) return undefined;
+  if (!commitChecksOn(context)) return meant;
   const { secrets } = context.services;
 
-  let front: number | undefined;
   let window: number | undefined;
   let pressed: number | undefined;
   let isAnswered = false;
   const target = async (): Promise<Omit<StepFacts, 'action'>> => {
-    if (isAnswered) await backToWork(context, front);
+    if (isAnswered) await backToWork(context, front, [window]);
     const windows = await listWindows(context);
     // What stands there is read once more after the person's yes.
     isAnswered = true;
@@ -100,7 +106,10 @@ export async function approveScreenStep(context: ToolRun, step: ScreenCommit): P
       isOutdated: () => false,
     },
   );
-  return named || !at ? pressed : undefined;
+  if (at) return named ? pressed : undefined;
+  const judged = window ?? meant;
+  if (meant !== undefined && judged !== meant) throw otherWindowError();
+  return judged;
 }
 
 /** What is typed into a terminal runs as a command does, and so may what a click or a drag pastes there. */

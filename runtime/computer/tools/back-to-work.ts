@@ -12,9 +12,14 @@ export async function windowInFront(context: ToolContext): Promise<number | unde
 
 /**
  * The person has answered a question, maybe at this screen: waits until their hand has left the mouse, and brings the
- * window to the front again that they were asked about.
+ * window to the front again that was there. In one that they were asked about, the agent then knows where it is; any other
+ * may be their own.
  */
-export async function backToWork(context: ToolContext, front: number | undefined): Promise<void> {
+export async function backToWork(
+  context: ToolContext,
+  front: number | undefined,
+  asked: readonly (number | undefined)[],
+): Promise<void> {
   const { computer } = context.services;
   const asking = { caller: computerActor(context), signal: context.signal };
   for (const until = performance.now() + leaveMs; performance.now() < until; ) {
@@ -25,11 +30,8 @@ export async function backToWork(context: ToolContext, front: number | undefined
   const windows = await listWindows(context);
   const wasInFront = windows.find(({ hwnd }) => hwnd === front);
   if (!wasInFront) return;
-  try {
-    if (!wasInFront.foreground) await computer.focusWindow(wasInFront.hwnd, asking);
-    // The press that answered is no work of theirs elsewhere.
-    computer.looks.note(asking.caller);
-  } catch {
-    // What cannot be brought there fails at the step itself.
-  }
+  // What cannot be brought there fails at the step itself.
+  const isThere =
+    wasInFront.foreground || (await computer.focusWindow(wasInFront.hwnd, asking).catch(() => undefined))?.focused;
+  if (isThere && asked.includes(front)) computer.looks.note(asking.caller);
 }

@@ -7,13 +7,12 @@ import { coerceToSchema } from '../../tools/pipeline/coerce-to-schema.ts';
 import { unsaidArguments } from '../../tools/pipeline/unsaid-arguments.ts';
 import { schemaProblems } from '../../tools/schema-problems.ts';
 import type { ToolContext, ToolRun } from '../../tools/tool-context.ts';
-import { errorResult, resultContentText, textResult, toToolResult } from '../../tools/tool-result.ts';
-import { computerActor } from '../computer-actor.ts';
+import { errorResult, resultContentText, textResult } from '../../tools/tool-result.ts';
 import { actTool } from './act-tool.ts';
 import { keyTool, typeTool } from './key-tools.ts';
 import { planOnScreen } from './known-windows.ts';
 import { clickTool, dragTool, scrollTool } from './pointer-tools.ts';
-import { checkSeen, type ScreenTool, screenTool } from './screen-tool.ts';
+import { type ScreenTool, screenTool, takeStep } from './screen-tool.ts';
 import { waitTool } from './wait-tool.ts';
 
 const tools: Record<string, ScreenTool> = {
@@ -57,9 +56,6 @@ export const batchTool = {
     },
     given: ({ steps }, context) => steps.map((step, at) => stepInWords(step, at + 1, context)).join('\n'),
     isSeries: ({ steps }) => steps.every((step) => toolOf(step).isSeries(argsOf(step))),
-    isBlind: ({ steps: [first] }) => first !== undefined && isBlind(first),
-    // Each step for itself.
-    findsPlace: () => false,
     reversible: false,
     run: ({ steps }, context) => runSteps(steps, context),
   }),
@@ -102,11 +98,9 @@ async function runSteps(steps: readonly Step[], context: ToolRun) {
     if (problems.length > 0) stopped = `${name}: invalid arguments – ${problems.join('; ')}`;
     else {
       try {
-        if (index > 0 && isBlind(step)) await checkSeen(context);
-        const result = toToolResult(await tool.run(args, context));
+        const result = await takeStep(tool, args, context);
         lines.push(`${name}: ${resultContentText(result).trim()}`);
         if (result.isError) stopped = `${name} did not do what it should (above).`;
-        else if (tool.findsPlace(args)) context.services.computer.looks.note(computerActor(context));
       } catch (error) {
         context.signal.throwIfAborted();
         stopped = `${name} failed: ${errorText(error)}`;
@@ -123,8 +117,6 @@ async function runSteps(steps: readonly Step[], context: ToolRun) {
 function problemsOf(step: Step): string[] {
   return schemaProblems(argsOf(step), toolOf(step).inputSchema);
 }
-
-const isBlind = (step: Step) => toolOf(step).isBlind(argsOf(step));
 
 function toolOf({ tool }: Step): ScreenTool {
   return tools[tool] ?? throwBadRequest('A batch step is one of act, click, type, key, scroll, drag, wait.');

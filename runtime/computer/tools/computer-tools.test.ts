@@ -4,6 +4,7 @@ import { handsRefusals } from '../../../common/desktop/hands.ts';
 import type { UiNode } from '../../../common/desktop/ui-node.ts';
 import type { Settings } from '../../../common/settings/settings.ts';
 import { callers, callMethod } from '../../../tests/support/call-method.ts';
+import { ComputerUse } from '../computer-use.ts';
 import { refusalError } from '../helper/helper-errors.ts';
 import { elements, screen, window } from '../played-screen.test-support.ts';
 
@@ -479,14 +480,19 @@ test('Stop ends also what waits on the screen after the step of another tool', a
 test.each([
   ['computer.screenshot', {}],
   ['computer.key', { keys: 'Tab' }],
-])('whom Stop has kept from the screen is woken by Resume, as it told the person: %s', async (tool, args) => {
-  const { services, call } = await screen('gedit', []);
-  await callMethod(services, 'computer.stop');
-  expect((await call(tool, args)).text).toContain('Stopped by the person');
-  expect(services.wakes.dueAgents()).toEqual([]);
-  await callMethod(services, 'computer.resume');
-  expect(services.wakes.dueAgents()).toHaveLength(1);
-});
+])(
+  'whom Stop has kept from the screen is woken by Resume, as it told the person, also after a restart: %s',
+  async (tool, args) => {
+    const { services, call, helper } = await screen('gedit', []);
+    await callMethod(services, 'computer.stop');
+    expect((await call(tool, args)).text).toContain('Stopped by the person');
+    expect(services.wakes.dueAgents()).toEqual([]);
+    // As after a restart.
+    services.computer = new ComputerUse(services, { helper, platform: 'linux' });
+    await callMethod(services, 'computer.resume');
+    expect(services.wakes.dueAgents()).toHaveLength(1);
+  },
+);
 
 test('an element is found by its name, and a field is not taken for its label', async () => {
   const nodes = elements(
@@ -612,6 +618,41 @@ test('the press that allows a batch is no work of the person elsewhere', async (
   expect(text).toContain('Ran 2 of 2');
   pressedAt = performance.now();
   expect((await call('computer.key', { keys: 'Tab' })).text).toContain('The person has clicked or typed');
+});
+
+test('whoever has answered a question about the agent’s window hinders none of its next keys', async () => {
+  const { asked, call, helper } = await screen('gedit', elements(letter), { mode: 'secure', computer: 'ask' });
+  let pressedAt = -1;
+  helper.answers.presence = () => ({ idleMs: 5000, pressedMs: performance.now() - pressedAt });
+  const allow = async () => {
+    pressedAt = performance.now();
+    await pause(250);
+  };
+  const { question } = await asked('computer.act', { name: 'Text', action: 'set_value', value: 'Dear Ben' }, allow);
+  expect(question).toContain('gedit');
+  expect((await call('computer.key', { keys: 'Tab' })).text).toContain('Pressed Tab');
+});
+
+test('a yes to a step in the background lets no keys into the window in front, which may be the person’s', async () => {
+  const { state, helper, asked, call, did } = await screen('thunderbird', mail, askFirst);
+  state.windows = [window('gedit', { hwnd: 8, title: 'Diary' }), window('thunderbird', { foreground: false })];
+  let pressedAt = -1;
+  helper.answers.presence = () => ({ idleMs: 5000, pressedMs: performance.now() - pressedAt });
+  const allow = () => void (pressedAt = performance.now());
+  const { question } = await asked('computer.act', { window: 7, name: 'Send', action: 'invoke' }, allow);
+  expect(question).toContain('Dear Ben');
+  expect((await call('computer.key', { keys: 'Tab' })).text).toContain('The person has clicked or typed');
+  expect(did()).toEqual(['act']);
+});
+
+test('the person reads of no key that is then refused', async () => {
+  const { services, call, helper } = await screen('gedit', elements(letter));
+  helper.answers.presence = { idleMs: 100 };
+  expect((await call('computer.type', { text: 'x' })).isError).toBe(true);
+  expect(services.computer.activity.current().active).toBe(false);
+  helper.answers.presence = {};
+  await call('computer.type', { text: 'x' });
+  expect(services.computer.activity.current()).toMatchObject({ active: true, summary: 'Type 1 characters' });
 });
 
 test('what a program does not tell is no proof that an element is gone, nor the end of a wait', async () => {

@@ -10,11 +10,11 @@ import { hidesValue } from '../elements/render-tree.ts';
 import { isForDesktop } from '../input/key-codes.ts';
 import { sightOf } from '../sight/sight.ts';
 import { actOnElement } from './act-on-element.ts';
-import { askedOf, bringForward } from './asked-windows.ts';
+import { bringForward } from './asked-windows.ts';
 import { windowInFront } from './back-to-work.ts';
 import { elementLabel, seenElement } from './element-point.ts';
 import { listWindows } from './known-windows.ts';
-import { otherWindowError, screenTool } from './screen-tool.ts';
+import { screenTool } from './screen-tool.ts';
 import { valuesForScreen } from './typed-secrets.ts';
 
 export const typeTool = screenTool({
@@ -44,8 +44,7 @@ export const typeTool = screenTool({
     if (window && window !== (await windowInFront(context))) await bringForward(context, window);
     if (ref) await actOnElement(context, { ref, action: 'focus' });
     status('typing');
-    const front = window || (askedOf(context)?.front ?? (await windowInFront(context)));
-    const target = sameWindow(front, await approveScreenStep(context, { action: 'type', value: text }));
+    const target = await approveScreenStep(context, { action: 'type', value: text, into: window || undefined });
     const secrets = await valuesForScreen(context, text);
     const typed = secrets.fill(text);
     await computer.input.type(typed, { ...asking, target });
@@ -71,18 +70,11 @@ export const keyTool = screenTool({
   isBlind: () => true,
   async run({ keys, repeat = 1 }, context) {
     const { services, signal } = context;
-    const front = askedOf(context)?.front ?? (await windowInFront(context));
-    const target = sameWindow(front, await approveScreenStep(context, { action: 'press', key: keys }));
+    const target = await approveScreenStep(context, { action: 'press', key: keys });
     await services.computer.input.key(keys, { repeat, target, caller: computerActor(context), signal });
     return `Pressed ${keys}${times(repeat)}.${await openedWindow(context, keys, target)}`;
   },
 });
-
-/** The one that the agent means has to be the one that was judged. */
-function sameWindow(meant: number | undefined, judged = meant): number | undefined {
-  if (meant !== undefined && judged !== meant) throw otherWindowError();
-  return judged;
-}
 
 /** A shortcut often opens a dialog, behind which the agent would take its work for done. */
 async function openedWindow(context: ToolContext, keys: string, before: number | undefined): Promise<string> {

@@ -63,6 +63,13 @@ export function throwNoWindow(hwnd: number): never {
   throw new OstrelError('not_found', `There is no window ${hwnd}. I list the windows again with computer.windows.`);
 }
 
+export function otherWindowError(): OstrelError {
+  return new OstrelError(
+    'conflict',
+    'Another window came to the front since this step was asked for, so nothing was done. I look at computer.windows and take the step again.',
+  );
+}
+
 export function isTitled({ title }: Pick<WindowRecord, 'title'>, part: string): boolean {
   return title.toLowerCase().includes(part.toLowerCase());
 }

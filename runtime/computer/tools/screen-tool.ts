@@ -1,7 +1,7 @@
 import { isDeepStrictEqual } from 'node:util';
 import { attempt } from '../../../common/attempt.ts';
 import { anyProgram } from '../../../common/desktop/closed-places.ts';
-import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
+import { throwBadRequest } from '../../../common/errors.ts';
 import type { Fields, ReadOf } from '../../../common/fields/fields.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import { secretHandleIds } from '../../../common/secrets/secret-handles.ts';
@@ -10,14 +10,22 @@ import { startsPrograms } from '../../security/programs.ts';
 import { defineTool } from '../../tools/define-tool.ts';
 import { allowsElsewhere } from '../../tools/offer/availability.ts';
 import { verdictFor } from '../../tools/pipeline/pass-gate.ts';
-import type { ToolContext } from '../../tools/tool-context.ts';
+import type { ToolContext, ToolRun } from '../../tools/tool-context.ts';
 import type { ToolDefinition } from '../../tools/tool-definition.ts';
-import { toToolResult, withLine } from '../../tools/tool-result.ts';
+import { type ToolCallResult, toToolResult, withLine } from '../../tools/tool-result.ts';
 import { colleagueView } from '../../visibility/colleague-turn.ts';
 import { computerActor } from '../computer-actor.ts';
 import { askedOf, noteAsked } from './asked-windows.ts';
 import { backToWork } from './back-to-work.ts';
-import { appWindow, knownWindow, namesOf, programsOnScreen, throwNoWindow, windowName } from './known-windows.ts';
+import {
+  appWindow,
+  knownWindow,
+  namesOf,
+  otherWindowError,
+  programsOnScreen,
+  throwNoWindow,
+  windowName,
+} from './known-windows.ts';
 import { lookThere, programsOf, touchedWindowsText } from './touched-programs.ts';
 
 interface ScreenToolParts<Args> extends Omit<ToolDefinition<Args>, 'inputSchema' | 'category' | 'needs' | 'describe'> {
@@ -152,15 +160,16 @@ export function atScreen(tool: ScreenTool): ToolDefinition {
       const { services, agent, fromPc, signal } = context;
       const { computer, secrets } = services;
       const summary = attempt(() => secrets.redact(tool.describe(args, context).summary)) ?? tool.name;
-      const shown = { agent: agent.name, agentId: agent.id, fromDevice: fromPc, summary, signal };
+      const acts = tool.does === 'sends';
+      const shown = { agent: agent.name, agentId: agent.id, fromDevice: fromPc, summary, signal, acts };
       const before = askedOf(context);
       const wasAnswered = context.yes.isFresh;
-      // Whoever has just answered said yes to this window.
-      if (tool.isBlind(args) && !wasAnswered && !computer.activity.stopped) await checkSeen(context);
       const work = async (both: AbortSignal) => {
         const working = { ...context, signal: both };
         if (before) {
-          if (wasAnswered && tool.waitFor === 'screen') await backToWork(working, before.front);
+          const { windows = [] } = before;
+          const front = (tool.isBlind(args) ? windows[0] : undefined) ?? before.front;
+          if (wasAnswered && tool.waitFor === 'screen') await backToWork(working, front, windows);
           // What waits judges each window as it looks.
           const isSame =
             tool.waits ||
@@ -168,9 +177,7 @@ export function atScreen(tool: ScreenTool): ToolDefinition {
               isDeepStrictEqual(before.windows, windowsNow(args, working)));
           if (!isSame) throw otherWindowError();
         }
-        const done = toToolResult(await tool.run(args, working));
-        if (!done.isError && tool.findsPlace(args)) computer.looks.note(computerActor(context));
-        return done;
+        return takeStep(tool, args, working);
       };
       const result = await computer.activity.run(shown, work).catch((error) => {
         if (computer.activity.stopped) computer.halted.add(context);
@@ -184,9 +191,17 @@ export function atScreen(tool: ScreenTool): ToolDefinition {
   };
 }
 
-/** Fails when the person has been at this PC since the agent last looked. */
-export function checkSeen(context: ToolContext): Promise<void> {
-  return context.services.computer.input.checkSeen({ caller: computerActor(context), signal: context.signal });
+/**
+ * The one way to a step, alone or in a batch. Once the person has pressed something, the agent looks before its keys and
+ * presses go to whatever is there. Which window may get them, `approveScreenStep` says.
+ */
+export async function takeStep(tool: ScreenTool, args: JsonObject, context: ToolRun): Promise<ToolCallResult> {
+  const { input, looks } = context.services.computer;
+  const caller = computerActor(context);
+  if (tool.isBlind(args)) await input.checkSeen({ caller, signal: context.signal });
+  const done = toToolResult(await tool.run(args, context));
+  if (!done.isError && tool.findsPlace(args)) looks.note(caller);
+  return done;
 }
 
 /** A question about a stored value names the window that gets it, and the value goes into no other. */
@@ -194,13 +209,6 @@ function placeOfSecret(windows: readonly (number | undefined)[], { services }: T
   const [window, another] = new Set(windows.map((hwnd) => knownWindow(services, hwnd)));
   if (another) throwBadRequest('I enter a stored value by a step of its own, so that the question names its window.');
   return { names: namesOf(window), into: `The stored value goes into: ${windowName(window)}` };
-}
-
-export function otherWindowError(): OstrelError {
-  return new OstrelError(
-    'conflict',
-    'Another window came to the front since this step was asked for, so nothing was done. I look at computer.windows and take the step again.',
-  );
 }
 
 function refuseFarSecrets(args: JsonObject, { deviceId, fromPc }: ToolContext): void {

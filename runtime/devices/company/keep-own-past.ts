@@ -59,7 +59,9 @@ export function keepOwnPast({ db, kv, clock, pcs, bus }: Pick<Services, 'db' | '
     for (const row of db.all('SELECT id, pinned, settings FROM conversations')) {
       const { notifications, sound, ...settings } = jsonObject<ChatSettings>(row.settings) ?? {};
       const pinned = row.pinned === 1 || undefined;
-      const own = { notifications, sound, pinned, at: undefined } satisfies EachField<OwnInChat>;
+      // What they had put away stays so for everybody: it is of no interest to the owner.
+      const places = { archivedAt: undefined, parentId: undefined };
+      const own = { notifications, sound, pinned, at: undefined, ...places } satisfies EachField<OwnInChat>;
       if (Object.values(own).every((value) => value === undefined)) continue;
       db.run('UPDATE conversations SET pinned = 0, settings = ? WHERE id = ?', [
         toJson({ ...settings, ...ownInChatPatch(person, own) }),

@@ -11,6 +11,7 @@ import { CallLanes, type LanedCall } from './call-lanes.ts';
 import { type LinkChannel, pack } from './link-channel.ts';
 import { messageFrom } from './message-bytes.ts';
 import type { PeerHandler } from './peer-method-roles.ts';
+import { unknownPeerMethod } from './unknown-peer-method.ts';
 
 /** Callers of this version never come so far: they wait at their end. */
 const slowed = { calls: 1000, bytes: 8 * mebibyte };
@@ -196,7 +197,7 @@ export class PeerRpc {
     try {
       if (ended.signal.aborted) throw cancelled();
       const handler = this.handlerOf(method);
-      if (!handler) throw new OstrelError('not_found', `Unknown peer method ${method}.`);
+      if (!handler) throw unknownPeerMethod(method);
       if (bytes > peerRule(method).bytes) throw new OstrelError('bad_request', `Too large for ${method}.`);
       answer = { id, result: (await handler(params, this.channel.peer.id, ended.signal)) ?? null };
     } catch (error) {

@@ -81,6 +81,13 @@ interface RequestOptions {
   signal?: AbortSignal;
 }
 
+/** `why`: "stale" where the other device has a new box since. */
+export class UndeliveredError extends Error {
+  constructor(readonly why: string) {
+    super(`The meeting server could not deliver the request (${why}).`);
+  }
+}
+
 /** This PC's place at the meeting server, where devices meet that cannot reach each other. */
 export class RelayClient {
   readonly #connection: RelayConnection;
@@ -197,8 +204,7 @@ export class RelayClient {
     const { e, cipher } = openBox(box, requestLabel);
     const message = { t: 'pair', to: fingerprint, e, c: sealJson(cipher, request) };
     const { c, error } = await this.#ask('pairReply', message, options);
-    if (typeof error === 'string')
-      throw new Error(`The meeting server could not deliver the request (${error.slice(0, maxCodeChars)}).`);
+    if (typeof error === 'string') throw new UndeliveredError(error.slice(0, maxCodeChars));
     const answer = openJson(cipher, c);
     if (answer === undefined) throw new Error('The reply could not be opened.');
     return answer;

@@ -1,5 +1,5 @@
 import { attempt } from '../../../common/attempt.ts';
-import { errorText, throwUnavailable } from '../../../common/errors.ts';
+import { throwUnavailable } from '../../../common/errors.ts';
 import { asObject, asText, isPlainObject, type JsonObject } from '../../../common/json.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import { secondMs } from '../../../common/time/durations.ts';
@@ -7,7 +7,7 @@ import { fromBase64Url, sha256Hex } from '../../../machine/encodings.ts';
 import type { DiscoveryHello } from '../discovery/lan-discovery.ts';
 import { isPublicKey } from '../mesh/device-info.ts';
 import type { PairingService } from '../pairing/pairing-service.ts';
-import type { FoundDevice, RelayClient } from './relay-client.ts';
+import { type FoundDevice, type RelayClient, UndeliveredError } from './relay-client.ts';
 
 const wellKnownMs = 5 * secondMs;
 const maxNameChars = 60;
@@ -46,7 +46,7 @@ export class RelayRequests {
     try {
       return asObject(await client.request(fingerprint, box, request, options));
     } catch (error) {
-      if (!errorText(error).includes('(stale)')) throw error;
+      if (!(error instanceof UndeliveredError) || error.why !== 'stale') throw error;
       // It has started again since, with a new box.
       const renewed = await this.#findAgain(fingerprint, options.signal);
       if (!renewed) throw error;

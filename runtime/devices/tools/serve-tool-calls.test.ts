@@ -7,6 +7,7 @@ import { toolsOf } from '../../../tests/support/call-tool.ts';
 import { testDevice } from '../../../tests/support/numbered-pc.ts';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
+import { playedDesktop } from '../../computer/played-screen.test-support.ts';
 import { serveToolCalls } from '../../rpc/devices/serve-tool-calls.ts';
 import { defineTool } from '../../tools/define-tool.ts';
 import { reversibleEffect } from '../../tools/tool-effect.ts';
@@ -74,6 +75,29 @@ test('a page that would send or pay here is held back as on the PC where the age
     ['ask', 'closed', 'open'],
     ['open', 'open', 'open'],
   ]);
+});
+
+test('an agent of another PC that Stop has kept from this screen is woken in its chat by Resume', async () => {
+  let serve: Serve | undefined;
+  const { services, mara, chat } = await testCompany({
+    devices: { register: (_: string, handler: Serve) => void (serve = handler) } as never,
+  });
+  services.pcs.store.upsert(testDevice('laptop'));
+  services.pcs.store.upsert(testDevice('anns', { joinedAs: 'colleague' }));
+  serveToolCalls(services);
+  playedDesktop(services, 'gedit', []);
+  services.computer.activity.stop();
+  const conversationId = chat([mara]);
+  const call = { name: 'computer.windows', agentId: mara, runId: 'run', conversationId };
+  const halted = async (pc: string) => {
+    const result = await serve?.(call, pc, new AbortController().signal);
+    expect(resultText(result!)).toContain('Stopped by the person');
+    services.computer.resume();
+    services.computer.activity.stop();
+    return services.wakes.waiting([mara]).map((wake) => wake.conversationId);
+  };
+  expect(await halted('anns')).toEqual([]);
+  expect(await halted('laptop')).toEqual([conversationId]);
 });
 
 test('the stop of all agent work ends what agents of other PCs do here, and they begin nothing until it is lifted', async () => {

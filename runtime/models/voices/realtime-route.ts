@@ -51,9 +51,9 @@ function pickRoute(
   filter: (accounts: Account[]) => Account[],
 ): RealtimeRoute | undefined {
   const { routing, providers } = settings.get();
-  const candidates = filter((attempt(() => accounts.list()) ?? []).filter(canCarry)).sort(
-    (a, b) => a.priority - b.priority,
-  );
+  const candidates = filter(
+    (attempt(() => accounts.list()) ?? []).filter((account) => socketEngineOf(account) !== undefined),
+  ).sort((a, b) => a.priority - b.priority);
   const pinned = pinnedRouting(routing, 'voice');
   if (pinned === 'local') return undefined;
   const [, owner, model] = /^([^:]+):\s*(.*\S)\s*$/s.exec(pinned ?? '') ?? [];
@@ -76,10 +76,10 @@ function pickRoute(
   return fromCatalog ?? routes(({ provider }) => [socketVoiceOf(provider)?.model ?? []].flat())[0];
 }
 
-/** Its provider speaks over a socket. */
-function canCarry(account: Account): boolean {
+/** The voice that the account's key carries over a socket now. */
+export function socketEngineOf(account: Account): SocketVoice['engine'] | undefined {
   const works = isWorthTrying(account) && account.state !== 'error';
-  return works && hasKey(account) && socketVoiceOf(account.provider) !== undefined;
+  return works && hasKey(account) ? socketVoiceOf(account.provider)?.engine : undefined;
 }
 
 function engineOf({ provider }: Account): RealtimeRoute['engine'] {

@@ -71,8 +71,8 @@ test.each<[string, Company, object, string?]>([
     {
       'codex-live': noPlan,
       'gpt-live': 'needs an OpenAI API key',
-      'gpt-realtime': 'needs an OpenAI or Google API key',
-      'gemini-live': otherOne,
+      'gpt-realtime': 'needs an OpenAI API key',
+      'gemini-live': 'needs a Google API key',
     },
     'talker',
   ],
@@ -85,7 +85,7 @@ test.each<[string, Company, object, string?]>([
   [
     'a key that may not be billed',
     { accounts: [openAi], routing: { allowPaidFallback: false } },
-    { 'gpt-live': 'paid use is off', 'gpt-realtime': 'paid use is off' },
+    { 'gpt-live': 'paid use is off', 'gpt-realtime': 'paid use is off', 'gemini-live': 'needs a Google API key' },
     'talker',
   ],
   [
@@ -94,19 +94,19 @@ test.each<[string, Company, object, string?]>([
       accounts: [google],
       listed: ['gemini-3-live', 'gemini-live-4-thinking', 'gemini-4-live'].map((name) => ['google', name]),
     },
-    { 'gpt-realtime': otherOne, 'gemini-live': ['gem', 'gemini-4-live'] },
+    { 'gpt-realtime': 'needs an OpenAI API key', 'gemini-live': ['gem', 'gemini-4-live'] },
     'gemini-live',
   ],
   [
     'two keys and a pinned model',
     { accounts: [anAccount({ id: 'two', priority: 1 }), openAi, google], routing: { voice: 'openai:gpt-realtime-9' } },
-    { 'gpt-live': ['one', 'gpt-live-1.1'], 'gpt-realtime': ['one', 'gpt-realtime-9'] },
+    { 'gpt-live': ['one', 'gpt-live-1.1'], 'gpt-realtime': ['one', 'gpt-realtime-9'], 'gemini-live': otherOne },
     'gpt-realtime',
   ],
   [
     'speech of this PC',
     { accounts: [openAi, plan], routing: { voice: 'local' } },
-    { 'gpt-realtime': 'needs an OpenAI or Google API key' },
+    { 'gpt-realtime': 'the Voice use routes elsewhere', 'gemini-live': 'needs a Google API key' },
     'talker',
   ],
   ['a plan', { accounts: [plan] }, { 'codex-live': ['plan', 'gpt-live-1.1-codex'] }, 'codex-live'],

@@ -13,7 +13,7 @@ import type { VoiceEngineChoice } from '../../../common/settings/choices.ts';
 import { timeOrDayTime } from '../../../common/time/format-time.ts';
 import type { Services } from '../../services.ts';
 import { personZone } from '../../storage/person-zone.ts';
-import { type RealtimeRoute, realtimeRoute, realtimeRouteError } from './realtime-route.ts';
+import { type RealtimeRoute, realtimeRoute, realtimeRouteError, socketEngineOf } from './realtime-route.ts';
 import { voiceTraits } from './voice-offers.ts';
 
 type OfferServices = Pick<Services, 'accounts' | 'catalog' | 'settings' | 'clock'>;
@@ -32,8 +32,8 @@ export function voiceCandidates(services: OfferServices, open: OpenVoices): Voic
   const offers = Object.values({
     'codex-live': planVoice(services, accounts, open),
     'gpt-live': keyVoice(services, accounts),
-    'gpt-realtime': socketVoice(services, route, 'gpt-realtime', 'gpt-realtime-2.1'),
-    'gemini-live': socketVoice(services, route, 'gemini-live', 'gemini-live'),
+    'gpt-realtime': socketVoice(services, accounts, route, 'gpt-realtime', 'gpt-realtime-2.1'),
+    'gemini-live': socketVoice(services, accounts, route, 'gemini-live', 'gemini-live'),
     talker: freeVoice(),
   } satisfies Record<VoiceEngineId, VoiceCandidate>);
   const picked = offers.find(({ offer }) => offer.available && offer.id === pick);
@@ -93,16 +93,27 @@ function keyVoice({ settings, clock }: OfferServices, accounts: readonly Account
 
 function socketVoice(
   services: OfferServices,
+  accounts: readonly Account[],
   route: RealtimeRoute | undefined,
   id: RealtimeRoute['engine'],
   model: string,
 ): VoiceCandidate {
   const off = isRealtimeOff(services.settings) ? realtimeOffText : undefined;
   if (route?.engine === id) return apiCandidate(id, route.model, off ? undefined : route.account, off);
-  const isLocked = !route && isPaidUseOffError(realtimeRouteError(services));
-  const missing = isLocked ? 'paid use is off' : 'needs an OpenAI or Google API key';
-  const other = route || id === 'gemini-live' ? 'the Voice use routes to the other one' : missing;
-  return apiCandidate(id, model, undefined, off ?? other);
+  return apiCandidate(id, model, undefined, off ?? whyNoRoute(services, accounts, route, id));
+}
+
+const neededKeys = { 'gpt-realtime': 'needs an OpenAI API key', 'gemini-live': 'needs a Google API key' } as const;
+
+function whyNoRoute(
+  services: OfferServices,
+  accounts: readonly Account[],
+  route: RealtimeRoute | undefined,
+  id: RealtimeRoute['engine'],
+): string {
+  if (!accounts.some((account) => socketEngineOf(account) === id)) return neededKeys[id];
+  if (route) return 'the Voice use routes to the other one';
+  return isPaidUseOffError(realtimeRouteError(services)) ? 'paid use is off' : 'the Voice use routes elsewhere';
 }
 
 function freeVoice(): VoiceCandidate {

@@ -1,16 +1,21 @@
 import { chatKind } from '../../../common/chats/chat-kind.ts';
 import { isAgentTextLine } from '../../../common/chats/line-rules.ts';
+import { everyOwnIn, ownInChat, ownInChatPatch } from '../../../common/chats/own-in-chat.ts';
 import { OstrelError } from '../../../common/errors.ts';
-import { humanId, isCompanyRoom, isOtherHuman } from '../../../common/ids.ts';
+import { humanId, isCompanyRoom, isHumanId, isOtherHuman } from '../../../common/ids.ts';
 import type { Conversation } from '../../../common/records/conversation.ts';
 import type { Message, StatusLine } from '../../../common/records/message.ts';
 import type { Task } from '../../../common/records/task.ts';
 import { isClosedStatus } from '../../../common/tasks/task-state.ts';
 import type { Services } from '../../services.ts';
 
-export function archiveChat(services: Services, chat: Conversation): void {
+export function archiveChat(services: Services, chat: Conversation, personId: string): void {
   if (isCompanyRoom(chat.id)) throw new OstrelError('forbidden', 'The default company room cannot be archived.');
   const now = services.clock.now();
+  if (isOtherHuman(personId)) {
+    setOwn(services, chat, personId, now);
+    return;
+  }
   services.chats.conversationStore.update({ ...chat, archivedAt: now, updatedAt: now });
   services.chats.emitConversation(chat.id);
 }
@@ -26,14 +31,42 @@ export function unarchiveChat(
   else services.chats.emitConversation(chat.id);
 }
 
+export function unarchiveAsPartner(services: Pick<Services, 'clock' | 'chats'>, id: string, personId: string): void {
+  const { chats } = services;
+  const chat = chats.require(id);
+  if (ownInChat(chat.settings, personId).archivedAt !== undefined) setOwn(services, chat, personId, undefined);
+  unarchiveChat(services, chats.require(id), {
+    text: `Unarchived by ${chats.nameOf(personId)}`,
+    details: { by: personId },
+  });
+}
+
+function setOwn(
+  { chats }: Pick<Services, 'chats'>,
+  { id, settings }: Conversation,
+  personId: string,
+  at?: number,
+): void {
+  const own = { ...ownInChat(settings, personId), archivedAt: at };
+  chats.update(id, { settings: ownInChatPatch(personId, own) }, personId);
+}
+
 /** A line of somebody else that is important, names the person or is for them alone brings an archived main chat back. */
 export function unarchiveForLine(services: Pick<Services, 'clock' | 'chats'>, line: Message): void {
-  const isOthers = isAgentTextLine(line) || (line.kind === 'text' && isOtherHuman(line.authorId));
-  if (!isOthers || line.state !== 'final' || line.silent) return;
+  const isWords = isAgentTextLine(line) || (line.kind === 'text' && isHumanId(line.authorId));
+  if (!isWords || line.state !== 'final' || line.silent) return;
   const chat = services.chats.get(line.conversationId);
-  if (chat?.archivedAt === undefined || chatKind({ ...chat, members: services.chats.members(chat.id) }) !== 'main')
-    return;
-  const reason = reasonToComeBack(line, chat);
+  if (!chat) return;
+  const away = everyOwnIn(chat.settings).filter(({ own }) => own.archivedAt !== undefined);
+  if (chat.archivedAt === undefined && away.length === 0) return;
+  if (chatKind({ ...chat, members: services.chats.members(chat.id) }) !== 'main') return;
+  for (const { personId } of away)
+    if (reasonToComeBack(line, chat, personId)) setOwn(services, services.chats.require(chat.id), personId, undefined);
+  if (chat.archivedAt !== undefined) unarchiveForOwner(services, line, services.chats.require(chat.id));
+}
+
+function unarchiveForOwner(services: Pick<Services, 'clock' | 'chats'>, line: Message, chat: Conversation): void {
+  const reason = reasonToComeBack(line, chat, humanId);
   if (!reason) return;
   const name = services.chats.nameOf(line.authorId);
   const texts = {
@@ -44,16 +77,25 @@ export function unarchiveForLine(services: Pick<Services, 'clock' | 'chats'>, li
   unarchiveChat(services, chat, { text: `Unarchived: ${texts[reason]}`, details: { reason, messageId: line.id } });
 }
 
-function reasonToComeBack(line: Message, { settings }: Conversation): 'important' | 'mention' | 'direct' | undefined {
+function reasonToComeBack(
+  line: Message,
+  { settings }: Conversation,
+  personId: string,
+): 'important' | 'mention' | 'direct' | undefined {
+  if (line.authorId === personId) return undefined;
   if (line.priority === 'important') return 'important';
-  if (line.mentions.includes(humanId)) return 'mention';
-  return settings.direct && isOtherHuman(line.authorId) ? 'direct' : undefined;
+  if (line.mentions.includes(personId)) return 'mention';
+  return settings.direct && isHumanId(line.authorId) ? 'direct' : undefined;
 }
 
 /** So does a to-do that somebody else made for a person after the chat was archived. */
 export function unarchiveForTask(services: Services, task: Task): void {
   if (task.assigneeKind !== 'human' || task.createdBy === humanId || isClosedStatus(task.status)) return;
   const chat = task.conversationId ? services.chats.get(task.conversationId) : undefined;
+  const { assigneeId = humanId } = task;
+  const own = chat && isOtherHuman(assigneeId) ? ownInChat(chat.settings, assigneeId).archivedAt : undefined;
+  if (chat && own !== undefined && task.createdBy !== assigneeId && task.createdAt >= own)
+    setOwn(services, chat, assigneeId, undefined);
   if (chat?.archivedAt === undefined || task.createdAt < chat.archivedAt) return;
   const approval = Boolean(task.widget?.accessRequestId);
   unarchiveChat(services, chat, {

@@ -17,7 +17,7 @@ import type { ChatAccess } from '../../visibility/chat-access.ts';
 import { originOf } from '../../visibility/company-chats.ts';
 import { knownMemberName } from '../../visibility/member-names.ts';
 import { chatsOfTask } from '../task-rooms/task-room.ts';
-import { archiveChat, unarchiveChat, unarchiveForTask } from './archiving.ts';
+import { archiveChat, unarchiveAsPartner, unarchiveChat, unarchiveForTask } from './archiving.ts';
 import { chooseLead } from './choose-lead.ts';
 import { createChat, type NewChat } from './create-chat.ts';
 import { attachmentFileIds } from './files/line-files.ts';
@@ -144,12 +144,15 @@ export class ChatService {
     return this.members(id);
   }
 
-  archive(id: string): void {
-    archiveChat(this.services, this.require(id));
+  /** For a partner, on their own list alone. */
+  archive(id: string, personId = humanId): void {
+    archiveChat(this.services, this.require(id), personId);
   }
 
-  unarchive(id: string): void {
-    unarchiveChat(this.services, this.require(id));
+  /** A partner also brings back what the owner has archived, and the chat says so. */
+  unarchive(id: string, personId = humanId): void {
+    if (isOtherHuman(personId)) unarchiveAsPartner(this.services, id, personId);
+    else unarchiveChat(this.services, this.require(id));
   }
 
   remove(id: string): void {

@@ -1,10 +1,11 @@
+import { ownInChat, ownInChatPatch, parentFor } from '../../../common/chats/own-in-chat.ts';
 import { type ErrorCode, OstrelError } from '../../../common/errors.ts';
-import { systemId } from '../../../common/ids.ts';
+import { isOtherHuman, systemId } from '../../../common/ids.ts';
 import type { Conversation } from '../../../common/records/conversation.ts';
 import type { Services } from '../../services.ts';
 import { hasOwnersSay } from '../../visibility/partner.ts';
 
-/** Puts a chat under another one, one level deep, or with `null` on top again. */
+/** Puts a chat under another one, one level deep, or with `null` on top again: for a partner on their own list alone. */
 export function setChatParent(
   services: Services,
   chatId: string,
@@ -12,6 +13,10 @@ export function setChatParent(
   actor: string,
 ): Conversation {
   const { chat, top } = checkChatParent(services, chatId, parentId, actor);
+  if (isOtherHuman(actor)) {
+    const own = { ...ownInChat(chat.settings, actor), parentId: top ?? null };
+    return services.chats.update(chatId, { settings: ownInChatPatch(actor, own) }, actor);
+  }
   return chat.settings.parentId === top ? chat : services.chats.update(chatId, { settings: { parentId: top } }, actor);
 }
 
@@ -19,24 +24,26 @@ export function setChatParent(
 export function checkChatParent(services: Services, chatId: string, parentId: string | null, actor: string) {
   const chat = requireChat(services, chatId);
   requireMemberActor(services, chatId, actor);
-  const top = parentId === null ? undefined : topChatFor(services, chat, parentId);
+  const top = parentId === null ? undefined : topChatFor(services, chat, parentId, actor);
   if (top !== undefined) requireMemberActor(services, top, actor);
   return { chat, top };
 }
 
-function topChatFor(services: Services, chat: Conversation, parentId: string): string {
+function topChatFor({ chats }: Services, chat: Conversation, parentId: string, actor: string): string {
   const refusal = (code: ErrorCode, message: string) =>
     new OstrelError(code, message, { details: { conversationId: chat.id, parentId } });
   if (parentId === chat.id) throw refusal('conflict', 'A chat sits under another chat, not under itself.');
-  const parent = services.chats.get(parentId);
+  const parent = chats.get(parentId);
   if (!parent) throw refusal('not_found', `Chat ${parentId} not found.`);
   if (chat.settings.system || parent.settings.system) {
     throw refusal('conflict', 'This chat belongs to the app and stays where it is.');
   }
-  if (services.chats.conversationStore.subChatIds(chat.id).length > 0) {
+  if (
+    chats.conversationStore.list({ includeArchived: true }).some((one) => parentFor(one.settings, actor) === chat.id)
+  ) {
     throw refusal('conflict', 'This chat has sub-chats of its own, so it stays on top (one level).');
   }
-  return parent.settings.parentId ?? parentId;
+  return parentFor(parent.settings, actor) ?? parentId;
 }
 
 /** In the words an agent reads: it names the chat. */

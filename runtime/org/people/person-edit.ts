@@ -4,6 +4,7 @@ import type { NothingElse } from '../../../common/nothing-else.ts';
 import { initialsAvatar } from '../../../common/org/avatars.ts';
 import {
   fullScopes,
+  maxSpacesGiven,
   memberScopes,
   normalizePersonScopes,
   type Person,
@@ -81,7 +82,9 @@ function latestOf({ numbers }: Services, { id, roleSince = 0 }: Person): number 
 }
 
 /** A space that has gone since they got it is in nobody's way. */
-function changedScopes({ agents }: Services, limits: PersonScopes, change: object): PersonScopes {
+function changedScopes({ agents }: Services, limits: PersonScopes, change: Partial<PersonScopes>): PersonScopes {
+  if (Array.isArray(change.spaces) && new Set(change.spaces).size > maxSpacesGiven)
+    rejectField(`A person is given up to ${maxSpacesGiven} spaces one by one, or all of them.`, 'scopes.spaces');
   const scopes = normalizePersonScopes({ ...limits, ...change });
   const known = new Set([limits.spaces, agents.spaces.list().map(({ id }) => id)].flat());
   const spaceId = Array.isArray(scopes.spaces) ? scopes.spaces.find((id) => !known.has(id)) : undefined;

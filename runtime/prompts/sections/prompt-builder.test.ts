@@ -87,7 +87,7 @@ test('whoever is made a CEO has the owner’s say once a PC of theirs holds the 
   const { services, theo, ann } = await danasCompany();
   const leading = () => promptValues(services, services.agents.require(theo), ownerReads).ceos;
   const user = services.numbers.userOf(ann)?.n;
-  addLinkedPc(services.db, 'from-before', { user, pairedAt: services.clock.now() - 1 });
+  addLinkedPc(services.db, 'from-before', { user, pairedAt: services.clock.now() });
   services.people.save({ id: ann, role: 'ceo' });
   expect(leading()).toBe('');
   addLinkedPc(services.db, 'joined-since', { user, pairedAt: services.clock.now() + 1 });

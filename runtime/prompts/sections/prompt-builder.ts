@@ -1,8 +1,8 @@
 import { atOnce, type Turns } from '../../../machine/in-turns.ts';
 import type { Services } from '../../services.ts';
-import { lackedTools } from '../../tools/offer/lacked-tools.ts';
 import { toolSpec } from '../../tools/offer/tool-spec.ts';
 import { buildSystemSections } from './build-system-sections.ts';
+import { withLacked } from './lacked-section.ts';
 import { joinSections, type Prompt, type PromptRequest, type SystemSection } from './prompt.ts';
 import { volatileSections } from './volatile/volatile-sections.ts';
 
@@ -18,18 +18,16 @@ export class PromptBuilder {
   *inSections(request: PromptRequest): Turns<Prompt> {
     const stableSections = buildSystemSections(this.services, request);
     yield;
-    const sections = yield* volatileSections(this.services, request);
-    const lacked = lackedSection(this.services, request, [...stableSections, ...sections]);
-    if (lacked) sections.push({ name: 'lacked', text: lacked });
+    const own = yield* volatileSections(this.services, request);
+    const { mode, runId } = request;
+    const text = textWithTools(this.services, request, [...stableSections, ...own]);
+    const sections = withLacked(own, text, { services: this.services, mode: mode.key, runId });
     return { stable: joinSections(stableSections), stableSections, volatile: joinSections(sections), sections };
   }
 }
 
-/** Of what the prompt and the descriptions of the offered tools name. */
-function lackedSection(services: Services, request: PromptRequest, sections: readonly SystemSection[]): string {
-  const { mode, runId, direct = [] } = request;
+/** The prompt and the descriptions of the offered tools. */
+function textWithTools(services: Services, { direct = [] }: PromptRequest, sections: readonly SystemSection[]): string {
   const specs = direct.flatMap((name) => services.tools.get(name) ?? []).map((tool) => toolSpec(services, tool));
-  const text = [...sections.map((section) => section.text), JSON.stringify(specs)].join('\n');
-  const lacked = lackedTools(text, { services, mode: mode.key, runId });
-  return lacked ? `## Tools that I lack\n${lacked}` : '';
+  return [...sections.map((section) => section.text), JSON.stringify(specs)].join('\n');
 }

@@ -82,7 +82,7 @@ const directChat: Handler<'chats.direct'> = (params, context) => {
   }
 
   const chatId = openDirectChat(services, caller.id, memberId);
-  services.chats.unarchive(chatId);
+  services.chats.unarchive(chatId, personOfCall(context));
   rememberLastChat(context, chatId);
   return caller.summary(services.chats.summary(chatId));
 };
@@ -162,6 +162,8 @@ const updateChat: Handler<'chats.update'> = (params, context) => {
   const { notifications, sound, ...companys } = settings;
   const before = ownInChat(services.chats.require(id).settings, person);
   const own = {
+    archivedAt: before.archivedAt,
+    parentId: before.parentId,
     pinned: pinned ?? before.pinned,
     notifications: 'notifications' in settings ? notifications : before.notifications,
     sound: 'sound' in settings ? sound : before.sound,
@@ -170,13 +172,13 @@ const updateChat: Handler<'chats.update'> = (params, context) => {
   return shown(services.chats.update(id, { title, settings: { ...companys, ...ownInChatPatch(person, own) } }, person));
 };
 
-const archiveChat: Handler<'chats.archive'> = ({ id }, { services }) => {
-  services.chats.archive(id);
+const archiveChat: Handler<'chats.archive'> = ({ id }, context) => {
+  context.services.chats.archive(id, personOfCall(context));
   return { ok: true };
 };
 
-const unarchiveChat: Handler<'chats.unarchive'> = ({ id }, { services }) => {
-  services.chats.unarchive(id);
+const unarchiveChat: Handler<'chats.unarchive'> = ({ id }, context) => {
+  context.services.chats.unarchive(id, personOfCall(context));
   return { ok: true };
 };
 

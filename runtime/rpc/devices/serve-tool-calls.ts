@@ -1,4 +1,4 @@
-import type { EachField } from '../../../common/columns.ts';
+import { dropUndefined, type EachField } from '../../../common/columns.ts';
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import { asObject, asText, isPlainObject, type JsonObject } from '../../../common/json.ts';
 import { type GateCapability, permissionCategories } from '../../../common/security/security-settings.ts';
@@ -7,6 +7,7 @@ import { refuseOtherPcs } from '../../devices/tools/gate-other-pc.ts';
 import { readHeld } from '../../security/gate/held-there.ts';
 import type { Services } from '../../services.ts';
 import { type GuestRequest, guestAgent } from '../../tools/guest-call.ts';
+import type { ToolCaller } from '../../tools/tool-context.ts';
 import { toolNameOf } from '../../tools/wire-names.ts';
 import { TurnReader } from '../../turns/reader/turn-reader.ts';
 
@@ -49,13 +50,15 @@ export function serveToolCalls(services: Services): void {
     if (tool && !tool.remote) throwBadRequest(`${tool.name} takes no calls from other PCs.`);
     refuseOtherPcs(services);
     // On a PC of theirs the person has read the same question, with this PC's name in it.
-    const said = pcs.isOwnPc(deviceId) ? readSaid(params) : [];
+    const isOwn = pcs.isOwnPc(deviceId);
+    const said = isOwn ? readSaid(params) : [];
     const alsoNeeds = said.length > 0 ? [] : [{ capability: 'otherPcs' } as const];
     return tools.callAsGuest(request, { kind: 'pc', id: deviceId, name }, signal, {
       alsoNeeds,
       said,
       apps: said.includes('computer') ? readApps(params) : undefined,
       held: readHeld(asObject(params).held),
+      turnThere: isOwn ? readTurn(params) : undefined,
     });
   });
 }
@@ -63,6 +66,16 @@ export function serveToolCalls(services: Services): void {
 function readSaid(params: unknown): GateCapability[] {
   const given = [asObject(params).said].flat();
   return permissionCategories.filter((capability) => given.includes(capability));
+}
+
+/** One company has the same ids on all PCs of a person. */
+function readTurn(params: unknown): ToolCaller['turnThere'] {
+  const { agentId, conversationId, taskId } = asObject(params);
+  return dropUndefined({
+    agentId: asText(agentId),
+    conversationId: asText(conversationId) || undefined,
+    taskId: asText(taskId) || undefined,
+  });
 }
 
 /** An older PC names none. */

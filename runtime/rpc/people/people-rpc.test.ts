@@ -71,6 +71,7 @@ test('what cannot be, or is not the caller’s to do, is refused', async () => {
     ['save', { id, managerId: 'ag_unknown' }, 'Agent not found.'],
     ['save', { id: 'human', managerId: id }, 'The owner is at the top of the organisation.'],
     ['save', { id, scopes: { spaces: ['sp_gone'] } }, 'This space no longer exists.'],
+    ['save', { id, scopes: { spaces: Array.from({ length: 51 }, (_, n) => `1.${n}`) } }, 'up to 50 spaces'],
     ['save', { id: gone, scopes: {} }, 'Invite this person again first.'],
     ['remove', { id }, 'Pia has joined already: remove their access instead.'],
     ['revoke', { id: 'human' }, 'The owner cannot be removed.'],

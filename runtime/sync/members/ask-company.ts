@@ -7,6 +7,7 @@ import { waitReason } from '../../../common/org/line-waits.ts';
 import { maskStrings } from '../../../common/redaction/mask-strings.ts';
 import { storeSteps, withTick } from '../../../common/tasks/steps.ts';
 import { knows } from '../../devices/known-since.ts';
+import { isUnknownPeerMethod } from '../../devices/link/unknown-peer-method.ts';
 import type { Services } from '../../services.ts';
 import { checkMoved } from '../../tasks/work/mutate-task.ts';
 
@@ -35,7 +36,7 @@ export async function askCompany(
       maskStrings(said, (text) => secrets.redact(text)),
     );
   } catch (error) {
-    if (!(error instanceof OstrelError) || !error.message.startsWith('Unknown peer method')) throw error;
+    if (!isUnknownPeerMethod(error)) throw error;
     const text = "The company's PC runs an older Tamsel that cannot do this yet, so nothing was changed.";
     throw new OstrelError('unavailable', text, { details: { outdated: true } });
   }

@@ -6,6 +6,7 @@ import { humanId } from '../../../common/ids.ts';
 import { asNumber, asObject, isPlainObject, type JsonObject } from '../../../common/json.ts';
 import { type ChatSettings, chatNotificationLevels } from '../../../common/records/conversation.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
+import { isUnknownPeerMethod } from '../../devices/link/unknown-peer-method.ts';
 import type { Services } from '../../services.ts';
 import { ownSettingsIn } from '../../storage/settings/registry/registry.ts';
 import { canonicalHash } from '../../storage/sync-units/canonical-hash.ts';
@@ -57,7 +58,7 @@ export function tellOwnNotices(services: Needs): () => void {
       await devices.call(pc.id, 'people.notices', choices);
     } catch (error) {
       // An older version sends them all notices.
-      if (error instanceof OstrelError && error.message.startsWith('Unknown peer method')) return;
+      if (isUnknownPeerMethod(error)) return;
       told = undefined;
       throw error;
     }

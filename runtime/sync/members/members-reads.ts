@@ -3,6 +3,7 @@ import { humanId, isPersonId } from '../../../common/ids.ts';
 import { asObject, asText, type JsonObject } from '../../../common/json.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import { nextRound } from '../../../machine/next-round.ts';
+import { isUnknownPeerMethod } from '../../devices/link/unknown-peer-method.ts';
 import type { Services } from '../../services.ts';
 import { companyPcOf } from '../../visibility/company-chats.ts';
 
@@ -37,7 +38,7 @@ export function shareMembersReads(services: Needs): () => void {
       take(readerId, reads);
     } catch (error) {
       // There, each device keeps its own marks.
-      if (!(error instanceof OstrelError && error.message.startsWith('Unknown peer method'))) throw error;
+      if (!isUnknownPeerMethod(error)) throw error;
     }
   }
 

@@ -394,8 +394,9 @@ test('who was made a CEO gets no colleague’s lines at the PC with which they h
     const [line] = /Line \d/.exec(JSON.stringify(what) ?? '') ?? [];
     if (from === bobs && line) told.push(`${to.name}: ${line}`);
   };
+  const { pcs } = bobs.services;
   const asked = () =>
-    company.pcs.flatMap(({ id, name }) => (bobs.services.pcs.ofCompany().some((pc) => pc.id === id) ? name : []));
+    company.pcs.flatMap(({ id, name }) => (pcs.store.list().some((pc) => pc.id === id && pcs.isFirms(pc)) ? name : []));
   say(bobs, plans, 'Line 1');
   await company.settle();
   expect([told.splice(0), asked()]).toEqual([['cleos: Line 1'], ['home', 'office', 'cleos']]);

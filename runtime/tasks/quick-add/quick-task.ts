@@ -52,11 +52,13 @@ export function quickTask(services: Services, input: QuickInput, callerId: strin
   const quoted = about && { lineId: about.id, text: quotedNote(services, about) };
   const notes = presentTexts([words.notes, quoted?.text]).join('\n\n');
   const work = { ...words, notes, quoted, ...assigneeFields(services, input, words.title, callerId) };
+  const isSpoken = !text && attachments.some(({ mime }) => isAudioOrVideo(mime));
+  const hearing = isSpoken && work.assigneeKind === 'team' ? services.pcs.self()?.id : undefined;
   // Placing begins after the commit, so the room has its first line before anybody is handed the work.
   const { id } = services.db.tx(() => {
     const task = services.tasks.create(
       { ...work, createdBy: callerId, parentId: input.quest, files: attachments },
-      { clientId, isQuote: input.pasted || (isQuote && isOthers(services, quote)) },
+      { clientId, hearing, isQuote: input.pasted || (isQuote && isOthers(services, quote)) },
     );
     firstTaskLine(services, task.id, { ...input, text }, callerId);
     return task;

@@ -191,7 +191,8 @@ export class Ownership {
       // Nobody could say whose work it is, nor do it, before its words are there.
       await services.voiceNotes.heard(taskId);
       const task = services.tasks.repo.get(taskId);
-      return task && watchesHere(services, task) ? placeTeamTask(services, taskId) : undefined;
+      const isMine = task && watchesHere(services, task) && !services.voiceNotes.isHeardElsewhere(task);
+      return isMine ? placeTeamTask(services, taskId) : undefined;
     };
     await guardedAsync(services.log, 'giving an ownerless task an owner failed', placeHere, { taskId });
   }

@@ -18,7 +18,14 @@ import { turnFolder } from '../presence/work-folder.ts';
 import type { AttemptContext } from './attempt-context.ts';
 import { applyMarks, foldToFit, historyRoom, renewOffer, usableWindow } from './context-room.ts';
 import type { AttemptSession } from './open-session.ts';
-import { modeChangeNote, promptKeyOf, stableChanges, textsByName, volatileChanges } from './prompt-changes.ts';
+import {
+  modeChangeNote,
+  promptKeyOf,
+  stableChanges,
+  textsByName,
+  volatileChanges,
+  withToldLacks,
+} from './prompt-changes.ts';
 import { goOnNote, unrecordedInput } from './repeated-input.ts';
 import {
   clearVolatileSent,
@@ -230,7 +237,7 @@ function sessionPrompt(context: AttemptContext, session: EngineSession | undefin
   const isNewToIt = !session || (!began && session.promptKey === promptKey);
   const known = isNewToIt ? textsByName(stableSections) : (told?.stable ?? textsByName(began?.sections ?? []));
   const stable = stableChanges(stableSections, known);
-  const volatile = volatileChanges(prompt.sections, told?.sections);
+  const volatile = volatileChanges(withToldLacks(context, told?.sections), told?.sections);
   return {
     system: {
       stable: kept ? joinSections(kept.sections) : prompt.stable,

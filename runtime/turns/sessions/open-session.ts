@@ -22,7 +22,7 @@ import type { Turn } from '../run/turn.ts';
 import type { AttemptContext } from './attempt-context.ts';
 import { applyMarks, foldToFit, historyRoom, learnFromOverflow, renewOffer } from './context-room.ts';
 import { openKeptSession } from './open-kept-session.ts';
-import { volatileChanges } from './prompt-changes.ts';
+import { volatileChanges, withToldLacks } from './prompt-changes.ts';
 import { shownToRecurring } from './recurring-turn.ts';
 import { cutRunsOf, dropUnanswered, unrecordedInput } from './repeated-input.ts';
 import {
@@ -187,7 +187,7 @@ async function openHistory(context: AttemptContext): Promise<AttemptSession> {
   // The record of what was sent holds as long as its last block is there.
   const key = { ...context.key, engine: historyKey };
   const told = readVolatileSent(kv, key, entries.findLast(isLive)?.itemId);
-  const { text: volatile, sections } = volatileChanges(prompt.sections, told?.sections);
+  const { text: volatile, sections } = volatileChanges(withToldLacks(context, told?.sections), told?.sections);
   const live: Piece[] = volatile ? [{ kind: 'message', text: liveBlock(volatile), ref: liveRef }] : [];
   const input = unrecordedInput(context, cutRunsOf(context.turn));
   const block = record.open([...live, ...input.flatMap(({ pieces }) => pieces)]).find(isLive);

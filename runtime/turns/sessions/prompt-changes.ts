@@ -4,11 +4,14 @@ import { attempt } from '../../../common/attempt.ts';
 import type { Mode } from '../../../common/records/mode.ts';
 import { firstChars, firstLine } from '../../../common/text/cut-text.ts';
 import { sha256Hex } from '../../../machine/encodings.ts';
+import { lackedName, withLacked } from '../../prompts/sections/lacked-section.ts';
 import { joinSections, type SystemSection } from '../../prompts/sections/prompt.ts';
 import { lineChanges } from '../../prompts/texts/line-changes.ts';
 import type { Services } from '../../services.ts';
+import type { AttemptContext } from './attempt-context.ts';
 
-export type SentSections = Record<string, { hash: string; title: string }>;
+/** `lacks`: what it said of tools that the agent lacks. */
+export type SentSections = Record<string, { hash: string; title: string; lacks?: string }>;
 
 const maxChangeChars = 6000;
 /** What the companion pointed at for one turn goes on to hold, though later prompts don't repeat it. */
@@ -20,6 +23,17 @@ export function promptKeyOf(stableText: string, toolNames: readonly string[]): s
   return sha256Hex(`${stableText}\0${toolNames.toSorted().join('\n')}`);
 }
 
+/** A tool that the context was told to be lacking may lack still, though nothing names it any more. */
+export function withToldLacks(
+  { services, turn, prompt: { sections } }: Pick<AttemptContext, 'services' | 'turn' | 'prompt'>,
+  previous: SentSections | undefined,
+): readonly SystemSection[] {
+  const told = previous?.[lackedName]?.lacks;
+  if (!told) return sections;
+  const text = `${told}\n${textsByName(sections)[lackedName]}`;
+  return withLacked(sections, text, { services, mode: turn.work.agent.mode, runId: turn.runId });
+}
+
 export function volatileChanges(
   sections: readonly SystemSection[],
   previous: SentSections = {},
@@ -27,7 +41,8 @@ export function volatileChanges(
   const sent: SentSections = {};
   for (const { name, text, failed } of sections) {
     const title = firstChars(headingOf(text).replace(/\(.*/, '').trim(), 60) || name;
-    const entry = failed ? previous[name] : { hash: sha256Hex(text).slice(0, 24), title };
+    const lacks = name === lackedName && { lacks: text };
+    const entry = failed ? previous[name] : { hash: sha256Hex(text).slice(0, 24), title, ...lacks };
     if (entry) sent[name] = entry;
   }
   const changed = sections.filter(({ name }) => sent[name]?.hash !== previous[name]?.hash);

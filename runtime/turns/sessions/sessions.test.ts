@@ -1,6 +1,8 @@
 import { expect, test, vi } from 'vitest';
+import { humanId } from '../../../common/ids.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import { dayMs, hourMs } from '../../../common/time/durations.ts';
+import { sampleTask } from '../../../tests/support/sample-task.ts';
 import { ownersStop, settled, testTurns } from '../../../tests/support/test-turns.ts';
 import type { Engine } from '../../engines/contract/engine.ts';
 import type { EngineResult } from '../../engines/contract/engine-request.ts';
@@ -44,6 +46,24 @@ test('a session goes on with the prompt it began with, reads of changes once, an
   await third.end('<idle/>');
   services.clock.advance(hourMs + 1);
   expect(sessionBoundary(services, mara, 'main').at).toBe(true);
+});
+
+test('what a context was told to be lacking is lacking until it is there, though nothing names it any more', async () => {
+  const { services, mara, ask } = await inSession();
+  const reader = { key: 'reader', name: 'Reader', description: 'Reads', instructions: 'Read.' };
+  services.modes.save({ ...reader, tools: ['files.*'] });
+  services.agents.update(mara, { mode: 'reader' }, humanId);
+  services.tasks.repo.insert(sampleTask('t1', { title: 'Sweep by memory.read', assigneeId: mara }));
+  const toldIn = async (line: string) => {
+    const { system, end } = await ask(line);
+    await end('<idle/>');
+    return system.volatile.match(/.*Tools that I lack/g);
+  };
+  expect(await toldIn('Go on')).toEqual(['## Tools that I lack']);
+  services.tasks.repo.delete('t1');
+  expect(await toldIn('And now?')).toBeNull();
+  services.modes.save({ ...reader, tools: ['*'] });
+  expect(await toldIn('And now?')).toEqual(['No longer current: Tools that I lack']);
 });
 
 test.each([

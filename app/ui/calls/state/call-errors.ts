@@ -1,11 +1,11 @@
 import { errorText } from '../../../../common/errors.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
 import { systemInfo } from '../../data/load/store-state.ts';
-import { failedWith } from '../../foundation/link/rpc-error.ts';
+import { errorDetails, failedWith } from '../../foundation/link/rpc-error.ts';
 
 /** The PC that this window talks to runs an older version. */
 export function isUnknownMethod(error: unknown): boolean {
-  return failedWith(error, 'not_found') && /unknown method/i.test(errorText(error));
+  return failedWith(error, 'not_found') && errorDetails(error).method !== undefined;
 }
 
 export function olderPcText(what: string): string {

@@ -1,8 +1,10 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { RelayState } from '../../../../common/devices/relay-state.ts';
+import type { Agent } from '../../../../common/records/agent.ts';
 import type { DeviceView } from '../../../../common/records/device.ts';
 import type { SessionInfo } from '../../../../common/records/session-info.ts';
 import { answerAsk, askRequest } from '../../controls/layers/ask.ts';
+import { agentList } from '../../data/organisation.ts';
 import { session } from '../../foundation/link/session.ts';
 import { meetingServerHint, phoneHint } from './connection/connection-section.tsx';
 import { askRemoval } from './list/ask-removal.ts';
@@ -88,6 +90,21 @@ test('what a stolen PC has made up goes with one tick, and what was ever linked 
   answerAsk({ text: '', checked: [first ?? ''], isRead: true });
   await asked;
   expect(remove).toHaveBeenCalledWith({ also: made.map(({ id }) => id), back: [] });
+});
+
+test.each([
+  [['Cody'], 'Cody works there, and goes on at another PC. '],
+  [['Cody', 'Ida'], 'Cody and Ida work there, and go on at another PC. '],
+  [[], ''],
+])('whoever removes a PC reads that %j work there', async (names, said) => {
+  onTestFinished(() => void (agentList.value = []));
+  const agents = [...names.map((name) => ({ name, deviceId: 'laptop' })), { name: 'Ben', deviceId: 'studio' }];
+  agentList.value = agents.map((agent, at) => ({ ...agent, id: `1.1.${at}` }) as Agent);
+  const removal = { through: 'Laptop', title: 'Remove?', body: '', confirmLabel: 'Remove' };
+  const asked = askRemoval(removal, [device({ id: 'laptop' })], [], async () => false);
+  expect(askRequest.value?.body).toBe(`${said}What a PC already has of the company can still be read on it.`);
+  answerAsk(undefined);
+  await asked;
 });
 
 test('only the person’s own PCs offer an update', () => {

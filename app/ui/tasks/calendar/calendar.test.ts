@@ -1,9 +1,12 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
+import type { Schedule } from '../../../../common/records/schedule.ts';
 import { hourMs } from '../../../../common/time/durations.ts';
+import { scheduleList } from '../../data/lists.ts';
 import type { IncomingTask } from '../../data/tasks/task-records.ts';
 import { putTasks } from '../../data/tasks/task-store.ts';
-import { entriesIn } from './calendar-entries.ts';
+import { entriesIn, rangeOf } from './calendar-entries.ts';
 import { monthGrid, monthStart } from './dates.ts';
+import { agentRuns } from './day-items.ts';
 import { dropStart, layoutLanes } from './grid-geometry.ts';
 import { nextLines } from './next-lines.ts';
 
@@ -57,6 +60,26 @@ test('what was done today stands in the calendar, answered questions do not', ()
   putTasks(done as IncomingTask[]);
   const shown = entriesIn({ from: at - dayMs / 2, to: at + dayMs / 2 }).map(({ task }) => task.title);
   expect(shown.sort()).toEqual(['Paid', 'Signed']);
+});
+
+test('of what agents do many times a day some runs are shown, the last with how it goes on, and no schedule is left out', () => {
+  const date = '2026-03-04';
+  const { from } = rangeOf(date);
+  const every = (hours: number, n: number) => ({
+    id: `s${n}`,
+    ownerId: 'vera',
+    kind: 'reminder',
+    title: `Look ${n}`,
+    spec: { everyMs: hours * hourMs },
+    payload: {},
+    active: true,
+    nextAt: from + n,
+  });
+  scheduleList.items.value = [every(6, 0), ...Array.from({ length: 11 }, (_, n) => every(1, n + 1))] as Schedule[];
+  onTestFinished(() => void (scheduleList.items.value = []));
+  const titles = agentRuns(date).map(({ title }) => title);
+  expect(titles.slice(0, 8)).toEqual([...Array(4).fill('Look 0'), ...Array(3).fill('Look 1'), 'Look 1 · every hour']);
+  expect(titles.slice(-2)).toEqual(['Look 10 · every hour', 'Look 11 · every hour']);
 });
 
 test('a month is shown in whole weeks from Monday', () => {

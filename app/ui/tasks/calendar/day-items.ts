@@ -4,6 +4,7 @@ import { nextFire } from '../../../../common/schedules/next-fire.ts';
 import { holderOf } from '../../../../common/tasks/task-state.ts';
 import { dayMs, hoursAndMinutes, minuteMs } from '../../../../common/time/durations.ts';
 import { localParts } from '../../../../common/time/local-time.ts';
+import { scheduleSpecText } from '../../conversation/schedules/schedule-phrase.ts';
 import type { TimeRange } from '../../data/calendar/calendar-window.ts';
 import { pageTimeZone } from '../../data/calendar/calendar-window.ts';
 import { scheduleList } from '../../data/lists.ts';
@@ -27,8 +28,9 @@ export interface DayItem extends Span {
   allDay?: boolean;
 }
 
-const maxRunsOfSchedule = 4;
-const maxRuns = 40;
+const usualRuns = 4;
+/** From there on, one of each schedule. */
+const manyRuns = 40;
 
 export function dayItems(date: string): DayItem[] {
   return [...appointmentItems(date), ...taskItems(date)];
@@ -59,7 +61,7 @@ function taskItems(date: string): DayItem[] {
   });
 }
 
-/** The agents' scheduled runs that are still to come on that day. */
+/** The agents' scheduled runs that are still to come on that day. The last one shown of a schedule says how it goes on. */
 export function agentRuns(date: string): DayItem[] {
   const range = rangeOf(date);
   const runs: DayItem[] = [];
@@ -67,14 +69,16 @@ export function agentRuns(date: string): DayItem[] {
     .filter(({ active, ownerId, nextAt = Infinity }) => active && !isHumanId(ownerId) && nextAt < range.to)
     .sort((a, b) => (a.nextAt ?? 0) - (b.nextAt ?? 0));
   for (const { id, title, ownerId, spec, taskId, nextAt = 0 } of due) {
+    const task = taskId ? taskRecords.peek(taskId) : undefined;
+    const shown = runs.length < manyRuns ? usualRuns : 1;
     let at = nextAt >= range.from ? nextAt : nextFire(spec, range.from - 1);
-    for (let count = 0; at !== undefined && at < range.to && count < maxRunsOfSchedule; count++) {
-      const start = minuteOf(at, range);
-      const task = taskId ? taskRecords.peek(taskId) : undefined;
-      runs.push({ id: `run:${id}:${at}`, kind: 'ai', title, who: ownerId, task, start, end: start });
-      at = nextFire(spec, at);
+    for (let count = 1; at !== undefined && at < range.to && count <= shown; count++) {
+      const [start, next] = [minuteOf(at, range), nextFire(spec, at)];
+      const goesOn = count === shown && next !== undefined && next < range.to;
+      const words = goesOn ? `${title} · ${scheduleSpecText(spec)}` : title;
+      runs.push({ id: `run:${id}:${at}`, kind: 'ai', title: words, who: ownerId, task, start, end: start });
+      at = next;
     }
-    if (runs.length >= maxRuns) break;
   }
   return runs;
 }

@@ -3,6 +3,7 @@ import { IconButton } from '../../controls/button.tsx';
 import { toastError } from '../../controls/notices/toasts.ts';
 import { Spinner } from '../../controls/spinner.tsx';
 import type { TextSelection } from '../../data/dictation/text-change.ts';
+import { sttDownloadProblem } from '../../data/speech-models.ts';
 import { limitedApp } from '../../foundation/platform.ts';
 import { MicrophoneControls } from '../sound/microphone-controls.tsx';
 import { voiceProblem } from '../takes/voice-problem.ts';
@@ -40,7 +41,7 @@ function DictationButton({ draftKey, size, hideWithoutText, disabled, onToggle }
     );
   }
   const problem = speaking ? undefined : voiceProblem();
-  const waits = problem?.startsWith('Speech model');
+  const waits = problem !== undefined && problem === sttDownloadProblem();
   // Nothing that is done here would bring the microphone back.
   if (problem && (hideWithoutText || !isSecureContext) && !waits) return null;
   const label = speaking ? 'Stop dictation' : 'Dictate';

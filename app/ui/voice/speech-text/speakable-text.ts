@@ -2,7 +2,8 @@ import { firstChars, oneLine } from '../../../../common/text/cut-text.ts';
 import { flattenMarkdownLinks } from '../../../../common/text/markdown-links.ts';
 import { markdownRuler } from '../../../../common/text/markdown-ruler.ts';
 
-const usualMax = 4000;
+const maxRead = 4000;
+const restNote = ' … There is more in the chat.';
 const leastSentence = 15;
 const leastClause = 8;
 
@@ -19,15 +20,25 @@ const abbreviation =
   /(?:^|\s)(?:[\p{L}\p{N}]|\S*\.\S*|ca|bzw|usw|etc|vgl|ggf|evtl|inkl|zzgl|bspw|Nr|Dr|Prof|Hr|Fr|St|Str|Tel|Mio|Mrd|Mr|Mrs|Ms|Jr|vs|approx)\.$/iu;
 const sentenceGoesOn = /^["'”’)\]]*\s+\p{Ll}/u;
 
-/** What of a message is read aloud. */
-export function speakableText(body: string, max = usualMax): string {
+/** What of a message is read aloud. Whoever listens hears where it goes on. */
+export function speakableText(body: string): string {
+  return readablePart(speakableWords(body));
+}
+
+/** The same cut for a text that is still being written, so that what was read of it stays its beginning. */
+export function readablePart(words: string): string {
+  const start = firstChars(words, maxRead - restNote.length);
+  return start === words ? words : start + restNote;
+}
+
+export function speakableWords(body: string): string {
   const words = flattenMarkdownLinks(body.replace(codeBlock, ' ').replace(image, ' '))
     .replace(markdownRuler, '')
     .replace(listMark, '')
     .replace(taskBox, '')
     .replace(marks, ' ')
     .replace(openLineEnd, '$1. ');
-  return firstChars(oneLine(words), max);
+  return oneLine(words);
 }
 
 /** Of a text that is still being written, the whole sentences. While there is none, its first clause. */

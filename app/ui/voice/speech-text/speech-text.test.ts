@@ -19,6 +19,12 @@ test.each([
   expect(speakableText(body)).toBe(spoken);
 });
 
+test('of a long message the beginning is read, and that there is more, also while it is being written', () => {
+  const [long, longer] = [3990, 9000].map((length) => speakableText('word '.repeat(length / 5)));
+  expect(long).toMatch(/^word .* There is more in the chat\.$/);
+  expect([longer, longer?.length]).toEqual([long, 4000]);
+});
+
 test.each([
   ['Good morning, Dr. Miller is here. He', 'Good morning, Dr. Miller is here.'],
   ['We need e.g. Paper for the printer and', ''],

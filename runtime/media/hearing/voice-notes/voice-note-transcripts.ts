@@ -88,6 +88,16 @@ export class VoiceNoteTranscripts {
     // One that a stop cut off is begun anew, once.
     if (!this.#tasks.has(taskId) && this.services.kv.delete(unheardTasks, taskId)) this.#hearTask(taskId);
     await this.#tasks.get(taskId);
+    const { tasks, pcs } = this.services;
+    const { hearing } = tasks.repo.get(taskId)?.ledger ?? {};
+    if (this.#stopped || hearing === undefined || !pcs.isThisPc(hearing)) return;
+    tasks.emit(tasks.mutate(taskId, ({ ledger }) => void delete ledger.hearing));
+  }
+
+  /** That PC says so once the words are there, or nobody could hear them. */
+  isHeardElsewhere({ ledger: { hearing } }: Pick<Task, 'ledger'>): boolean {
+    const { pcs } = this.services;
+    return hearing !== undefined && !pcs.isThisPc(hearing) && pcs.store.get(hearing)?.status === 'online';
   }
 
   /** One more try for a line that was given up. Says whether its words were written. */

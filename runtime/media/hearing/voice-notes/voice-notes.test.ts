@@ -9,6 +9,7 @@ import { minuteMs } from '../../../../common/time/durations.ts';
 import type { MediaAnswer } from '../../../../fakes/media-provider/media-provider.ts';
 import { gate } from '../../../../fakes/model-server/steps.ts';
 import { callMethod } from '../../../../tests/support/call-method.ts';
+import { testDevice } from '../../../../tests/support/numbered-pc.ts';
 import { editMessage } from '../../../org/chats/lines/edit-line.ts';
 import { quickTask } from '../../../tasks/quick-add/quick-task.ts';
 import { Ownership } from '../../../tasks/watch/ownership.ts';
@@ -151,6 +152,8 @@ test.each([
   services.bus.on('task.upserted', ({ title, assigneeKind }) => assigneeKind === 'agent' && titles.push(title));
   await services.ownership.place(task.id);
   expect(titles).toEqual([words]);
+  // Else another PC would wait for it.
+  expect(services.tasks.get(task.id)?.ledger.hearing).toBeUndefined();
 });
 
 test('what was said to the bubble waits for no hearing once somebody has typed it', async () => {
@@ -167,6 +170,25 @@ test('what was said to the bubble waits for no hearing once somebody has typed i
   await placed;
   expect(services.tasks.get(id)?.assigneeKind).toBe('agent');
 });
+
+test.each(['has heard it', 'is gone'])(
+  'what another PC hears is given to nobody here before that PC %s',
+  async (end) => {
+    const { services } = await dictating();
+    const pc = (status: 'online' | 'offline') => services.pcs.store.upsert(testDevice('zz_laptop', { status }));
+    pc('online');
+    const spoken = { title: 'note.wav', assigneeKind: 'team', createdBy: humanId } as const;
+    const { id } = services.tasks.create(spoken, { hearing: 'zz_laptop' });
+    const placed = async () => {
+      await services.ownership.place(id);
+      return services.tasks.get(id)?.assigneeKind;
+    };
+    expect(await placed()).toBe('team');
+    if (end === 'is gone') pc('offline');
+    else services.tasks.mutate(id, ({ ledger }) => void delete ledger.hearing);
+    expect(await placed()).toBe('agent');
+  },
+);
 
 test('an attached recording says why it has no transcript, and is tried again after a wait', async () => {
   const { services, service, record } = await dictating();

@@ -1,3 +1,4 @@
+import { ownSetting } from '../../../../common/chats/own-in-chat.ts';
 import { noticedLine, taskDoneForOwner } from '../../../storage/chats/line-conditions.ts';
 import type { Database } from '../../../storage/database.ts';
 
@@ -14,7 +15,8 @@ export function unreadTaskRooms(db: Database, memberId: string): string[] {
 /** The ids of the other rooms, those in the archive left out. */
 export function unreadChats(db: Database, memberId: string): string[] {
   const join = `JOIN conversations room ON room.id = own.conversation_id AND room.archived_at IS NULL
-    AND room.last_seq > own.read_seq AND NOT EXISTS (SELECT 1 FROM tasks WHERE id = room.id)`;
+    AND room.last_seq > own.read_seq AND NOT EXISTS (SELECT 1 FROM tasks WHERE id = room.id)
+    AND room.settings ->> ('$."${ownSetting('')}' || :memberId || '".archivedAt') IS NULL`;
   return idsOf(db, join, memberId);
 }
 

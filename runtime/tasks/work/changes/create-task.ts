@@ -141,7 +141,7 @@ export interface NewTask
   clientId?: string;
 }
 
-export interface CreateOptions extends Pick<TaskLedger, 'team' | 'askedIn' | 'askedFor'> {
+export interface CreateOptions extends Pick<TaskLedger, 'team' | 'askedIn' | 'askedFor' | 'hearing'> {
   /** Where several PCs may make the same one while apart. */
   id?: string;
   /** A full client id, with its prefix. */
@@ -163,9 +163,9 @@ function newLedger(
 ): TaskLedger {
   const { checklist, repeats, quoted } = input;
   const { item, again } = repeats ?? {};
-  const { askedIn, askedFor } = options;
+  const { askedIn, askedFor, hearing } = options;
   const team = (kind === 'team' && options.team?.trim()) || undefined;
-  const ledger = dropUndefined<TaskLedger>({ movedAt: now, item, again, team, askedIn, askedFor, quoted });
+  const ledger = dropUndefined<TaskLedger>({ movedAt: now, item, again, team, askedIn, askedFor, quoted, hearing });
   const behind = [...new Set([...(input.behind ?? []), ...(repeats?.behind ?? []), ...colleaguesNow()])];
   if (behind.length > 0) ledger.behind = behind;
   const giver = input.assignedBy ?? input.createdBy;

@@ -1,11 +1,12 @@
 import type { ComponentChildren } from 'preact';
 import { broughtInBy } from '../../../../../common/devices/brought-in.ts';
 import type { DeviceView } from '../../../../../common/records/device.ts';
+import { firstListed } from '../../../../../common/text/first-listed.ts';
 import { listText, presentTexts } from '../../../../../common/text/present-texts.ts';
 import { confirmWithChecks } from '../../../controls/layers/ask.ts';
 import { relativeTime } from '../../../controls/time-texts.ts';
 import { accountList } from '../../../data/models.ts';
-import { peopleList } from '../../../data/organisation.ts';
+import { activeAgentList, peopleList } from '../../../data/organisation.ts';
 import { canCall } from '../../../foundation/link/session.ts';
 import { makeNewCompanyId } from '../pairing/new-company-id.ts';
 import { stillHasText } from './device-texts.ts';
@@ -78,7 +79,7 @@ export async function askRemoval(
   });
   const note = left.length > 0 ? `${through} let these in. Tick what goes too:` : undefined;
   const checks = [...groups, ...goesToo, ...comesBack, ...renews];
-  const body = presentTexts([removal.body, staysThere(theirs)]).join(' ');
+  const body = presentTexts([removal.body, workThere(theirs), staysThere(theirs)]).join(' ');
   const asked = { ...removal, body, note, checks: checks.length > 0 ? checks : undefined, danger: true };
   const ticked = await confirmWithChecks(asked);
   if (!ticked) return;
@@ -87,6 +88,13 @@ export async function askRemoval(
   const inGroups = groups.flatMap(({ value, devices: all }) => (ticked.includes(value) ? all.map(({ id }) => id) : []));
   const isRemoved = await remove({ also: [...inGroups, ...tickedOf(goesToo)], back: tickedOf(comesBack) });
   if (isRemoved && ticked.includes(newId.value)) await makeNewCompanyId();
+}
+
+function workThere(removed: readonly DeviceView[]): string | undefined {
+  const there = activeAgentList.value.filter(({ deviceId }) => removed.some(({ id }) => id === deviceId));
+  if (there.length === 0) return undefined;
+  const [work, go] = there.length === 1 ? ['works', 'goes'] : ['work', 'go'];
+  return `${firstListed(there.map(({ name }) => name))} ${work} there, and ${go} on at another PC.`;
 }
 
 /** What no removal takes back: the PC's copy of the company, and a sign-in that somebody there has copied. */

@@ -4,7 +4,7 @@ import { keepNewest } from '../../../../../common/keep-newest.ts';
 import type { StartedCall } from '../../../../../common/methods/calls.ts';
 import type { CallRecord } from '../../../../../common/records/call.ts';
 import type { Message } from '../../../../../common/records/message.ts';
-import { speakablePrefix, speakableText } from '../../speech-text/speakable-text.ts';
+import { readablePart, speakablePrefix, speakableText, speakableWords } from '../../speech-text/speakable-text.ts';
 
 const latelyKept = 4;
 
@@ -133,9 +133,10 @@ class SpokenReplies {
     keepNewest(this.#replies, kept);
     if (known.isOver) return '';
     known.isOver = !isStreaming;
-    const text = state === 'failed' ? meta.error || failedText : speakableText(state === 'stopped' ? '' : body);
+    const words = state === 'failed' ? meta.error || failedText : speakableWords(state === 'stopped' ? '' : body);
+    const text = readablePart(words);
     const sayable = !isStreaming ? text : meta.call?.voice === 'talker' ? speakablePrefix(text) : '';
-    known.stretch = body.length / (text.length || 1);
+    known.stretch = body.length / (words.length || 1);
     if (sayable.length <= known.text.length && isStreaming) return '';
     const more = sayable.startsWith(known.text) ? sayable.slice(known.text.length).trim() : sayable;
     known.text = sayable;

@@ -1,13 +1,14 @@
 import type { ListedCall } from '../../../../../common/records/call.ts';
 import type { Message } from '../../../../../common/records/message.ts';
 import { coughMs } from '../../../../../common/sound/hush-times.ts';
+import { firstChars } from '../../../../../common/text/cut-text.ts';
 import { isEcho } from '../../../../../common/text/is-echo.ts';
 import { secondMs } from '../../../../../common/time/durations.ts';
 import { waitAtMost } from '../../../../../common/time/wait-at-most.ts';
 import type { RpcClient } from '../../../foundation/link/rpc-client.ts';
 import { isPassingFailure } from '../../../foundation/link/rpc-error.ts';
 import type { SpeechChannel } from '../../speech-out/speech-queue.ts';
-import { speakableText } from '../../speech-text/speakable-text.ts';
+import { speakableWords } from '../../speech-text/speakable-text.ts';
 import type { VoiceConversation } from '../talk-state.ts';
 import type { Heard } from './hear-speech.ts';
 import type { Utterance } from './mic-loop.ts';
@@ -343,8 +344,9 @@ export class VoiceTalk {
   }
 
   #opening(talk: Talk, name = ''): string {
-    const title = talk === this.#talks[0] ? '' : speakableText(this.needs.titleOf(talk.chatId), 80) || 'Another chat';
-    const parts = [title, speakableText(name, 60)].filter(Boolean);
+    const title =
+      talk === this.#talks[0] ? '' : firstChars(speakableWords(this.needs.titleOf(talk.chatId)), 80) || 'Another chat';
+    const parts = [title, firstChars(speakableWords(name), 60)].filter(Boolean);
     return parts.length > 0 ? `${parts.join(', ')}: ` : '';
   }
 
