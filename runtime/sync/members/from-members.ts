@@ -354,7 +354,8 @@ function isOther({ db }: Pick<Services, 'db'>, id: string, state: JsonObject): b
 
 /** It is done here, and nowhere else. What follows from it is for that person too. */
 function stepFor({ log }: Pick<Services, 'log'>, colleague: Person, step: () => void): void {
-  inTurnFor(() => [colleague.id], () => whileTaking(undefined, step)).catch((error) =>
-    log.info("a member's change was refused", { personId: colleague.id, error: String(error) }),
-  );
+  inTurnFor(
+    () => [colleague.id],
+    () => whileTaking(undefined, step),
+  ).catch((error) => log.info("a member's change was refused", { personId: colleague.id, error: String(error) }));
 }
