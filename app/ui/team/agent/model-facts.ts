@@ -1,7 +1,7 @@
 import type { LiveActivity } from '../../../../common/records/activity.ts';
 import { presentTexts } from '../../../../common/text/present-texts.ts';
 import { effortLabel } from '../../controls/value-texts.ts';
-import { modelName, modelOf } from '../../data/models.ts';
+import { modelName, modelSource } from '../../data/models.ts';
 
 export type ModelFacts = Pick<LiveActivity, 'model' | 'modelName' | 'effort' | 'temperature' | 'temperatureSent'>;
 
@@ -10,7 +10,7 @@ export function modelFactsText({ model, modelName: name, effort, temperature, te
   if (!model) return '';
   return presentTexts([
     name || modelName(model),
-    modelOf(model)?.source,
+    modelSource(model),
     effort && effort !== 'none' && effortLabel(effort),
     temperatureSent && temperature !== undefined && `T ${temperature}`,
   ]).join(' · ');
