@@ -26,6 +26,7 @@ interface LineWait {
  * needs its words and its end.
  */
 const lineWaits = {
+  stopped: { why: () => 'All agent work is stopped', end: 'answers once it is resumed' },
   elsewhere: { why: ({ name }) => `Busy with ${name}`, end: 'answers as soon as it can' },
   /** It has the line already. */
   heard: { why: ({ name }) => `Has read it, busy with ${name}`, end: 'answers as soon as it can' },
@@ -59,7 +60,7 @@ const lineWaits = {
 export type WaitCause = keyof typeof lineWaits;
 
 /** Of these the runtime alone knows; the page sees the others itself. */
-export type HeldCause = Exclude<WaitCause, 'elsewhere' | 'heard' | 'pcAway' | 'companyAway'>;
+export type HeldCause = Exclude<WaitCause, 'stopped' | 'elsewhere' | 'heard' | 'pcAway' | 'companyAway'>;
 
 export function waitReason(cause: WaitCause, facts: WaitFacts = {}): string {
   return lineWaits[cause].why(facts);
