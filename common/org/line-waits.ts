@@ -47,6 +47,7 @@ const lineWaits = {
   resting: { why: () => 'The model is slow or busy', end: 'tries again by itself' },
   keyRefused: { why: ({ name }) => `${name} has no working API key`, end: 'answers once a new one is entered' },
   signIn: { why: ({ name }) => `${name} needs a sign-in`, end: 'answers once you have signed in' },
+  switchedOff: { why: ({ name }) => `${name} is switched off`, end: 'answers once it is switched on' },
   noCredit: { why: ({ name }) => `The credit of ${name} is used up`, end: 'tried again when you write' },
   atCap: { why: ({ name }) => `${name} is at its spending limit`, end: 'tried again when you write' },
   paid: {

@@ -114,6 +114,7 @@ test.each<[Partial<Parameters<typeof modelTrouble>[0]>, RegExp | undefined, stri
   [{}, /^No AI is connected yet – your team can't/, 'Connect'],
   [{ accounts: [away] }, /^Key cannot be reached – your team can't start\.$/],
   [{ accounts: [{ ...key, auth: 'cli', state: 'needs_login' }] }, /^Key needs a sign-in – /, 'Sign in'],
+  [{ accounts: [{ ...key, enabled: false }] }, /^Key is switched off – /, 'Set up a model'],
   [{ team: 'your own agents' }, /your own agents can't start/, 'Connect'],
   [{ team: undefined }, undefined],
   [{ onTasksView: false }, undefined],

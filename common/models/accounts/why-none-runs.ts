@@ -1,6 +1,6 @@
 import type { Account } from '../../records/account.ts';
 import type { HeldWork } from '../../records/activity.ts';
-import { isLocalProvider, providerName } from '../providers.ts';
+import { engineKindOf, isLocalProvider, providerName } from '../providers.ts';
 import { serverElsewhere } from '../server-base-url.ts';
 import { isOutOfReach, lacksCredit } from './blocked.ts';
 import { runnableAccounts } from './runnable-accounts.ts';
@@ -23,7 +23,9 @@ export function closedAccount(accounts: readonly Account[]): AccountTrouble | un
   const unpaid = runnable.find(lacksCredit);
   if (unpaid) return { cause: unpaid.hold?.reason === 'cap' ? 'atCap' : 'noCredit', name: unpaid.label };
   const refused = runnable.filter(({ state }) => state === 'needs_login').sort(keysFirst)[0];
-  return refused && { cause: refused.auth === 'cli' ? 'signIn' : 'keyRefused', name: refused.label };
+  if (refused) return { cause: refused.auth === 'cli' ? 'signIn' : 'keyRefused', name: refused.label };
+  const off = runnable.length === 0 && accounts.find(({ provider }) => engineKindOf(provider));
+  return off ? { cause: 'switchedOff', name: off.label } : undefined;
 }
 
 function keysFirst(one: Account, other: Account): number {

@@ -21,22 +21,24 @@ export function noRouteOf({ accounts, clock }: Services, error: ErrorData): NoRo
   const now = clock.now();
   const bound = error.details?.bound as NoRoute['bound'];
   return dropUndefined({
-    ...causeOf(error, runnableAccounts(accounts.list()), now),
+    ...causeOf(error, accounts.list(), now),
     why: error.message,
     until: error.retryAfterMs === undefined ? undefined : now + error.retryAfterMs,
     bound,
   });
 }
 
-function causeOf(error: ErrorData, runnable: readonly Account[], now: number): AccountTrouble {
+function causeOf(error: ErrorData, accounts: readonly Account[], now: number): AccountTrouble {
   if (isPaidUseOffError(error)) return { cause: 'paid' };
   // It names the model, and what that lacks; another account's trouble is no reason.
   if (error.details?.bound) return { cause: 'chosen' };
   if (error.details?.setup) return { cause: 'noModel' };
-  const silent = silentService(runnable);
+  const silent = silentService(accounts);
   if (silent) return silent;
   // One that is known to be broken rests too, and waiting does not mend it.
-  const blocks = runnable.filter(accountReady).flatMap((account) => coolingState(account, now) ?? []);
+  const blocks = runnableAccounts(accounts)
+    .filter(accountReady)
+    .flatMap((account) => coolingState(account, now) ?? []);
   if (blocks.some((block) => shortPause(block, now) && block.until - now <= 5 * minuteMs)) return { cause: 'resting' };
-  return closedAccount(runnable) ?? { cause: 'noModel' };
+  return closedAccount(accounts) ?? { cause: 'noModel' };
 }

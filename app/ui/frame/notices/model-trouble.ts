@@ -69,6 +69,7 @@ function heldTrouble({ cause, name, host, until = 0 }: Omit<HeldWork, 'why' | 't
     resting: { text: `The model is slow or busy – work starts again by itself.${nextTry}` },
     keyRefused: { text: `Work is waiting: ${name} has no working API key.`, wayOut: 'Enter a new key' },
     signIn: { text: `Work is waiting: ${name} needs a sign-in.`, wayOut: 'Sign in' },
+    switchedOff: { text: `Work is waiting: ${name} is switched off.`, wayOut: 'Set up a model' },
     noCredit: {
       text: `Work is waiting: the credit of ${name} is used up. Top it up with the provider, then write again.`,
       wayOut: 'Use another account',
