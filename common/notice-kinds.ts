@@ -34,6 +34,7 @@ export type NoticeKind = keyof typeof noticeKinds;
 type KindsWith<Push extends NoticeRule['push']> = {
   [Kind in NoticeKind]: (typeof noticeKinds)[Kind]['push'] extends Push ? Kind : never;
 }[NoticeKind];
+export type UrgentKind = KindsWith<'always'>;
 /** These are in the person's hands. */
 export type OptionalKind = KindsWith<'on' | 'off'>;
 

@@ -1,4 +1,4 @@
-import type { NoticeKind } from './notice-kinds.ts';
+import type { NoticeKind, UrgentKind } from './notice-kinds.ts';
 import type { RingAlert } from './records/call.ts';
 import { seenFromElsewhere } from './text/seen-from-elsewhere.ts';
 
@@ -31,6 +31,13 @@ export interface Notice extends NoticePlace {
   /** The chat whose turn gave the person this to-do: the agent tells of it there. */
   toldIn?: string;
 }
+
+/**
+ * Whoever has turned a kind off, or sleeps, never hears of it. So what it tells stands in a place that they open sooner or
+ * later, too, unless it always comes through.
+ */
+export type LastingNotice = Notice &
+  ({ kind: UrgentKind } | { [Place in keyof NoticePlace]-?: Record<Place, string> }[keyof NoticePlace]);
 
 /** Rings that were over before this PC heard of them. */
 export const missedCallsTag = 'missed-calls';

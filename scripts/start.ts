@@ -9,7 +9,7 @@ import { createInterface } from 'node:readline';
 import { isPlainObject, tryParseJson } from '../common/json.ts';
 import { findChromium } from '../desktop/platform/chromium/start-chromium.ts';
 import { dataWord } from '../desktop/start/launch/launch-words.ts';
-import { marks } from '../desktop/start/launch/single-instance.ts';
+import { marks } from '../machine/companies/is-held.ts';
 import { runningCompany } from '../machine/companies/running-company.ts';
 import { readCommandLine } from '../runtime/start/command-line.ts';
 import { desktopApp, projectDir, runtimeCli } from './folders.ts';

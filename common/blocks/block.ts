@@ -133,7 +133,17 @@ export interface BlockFailure {
   source?: string;
 }
 
-export type BlockResult = { ok: true; block: UiBlock; warnings: string[] } | BlockFailure;
+/** What a block lacks of what was written. */
+export interface BlockWarning {
+  /** What its agent hears. */
+  text: string;
+  /** What whoever looks at the block is told: its agent may never send the rest. Absent where nothing but the look differs. */
+  shown?: string;
+  /** Without it, the block does something else than was written. */
+  changes?: true;
+}
+
+export type BlockResult = { ok: true; block: UiBlock; warnings: BlockWarning[] } | BlockFailure;
 
 export function blockId(messageId: string, index: number): string {
   return `b_${messageId}_${index}`;

@@ -24,19 +24,21 @@ interface MailboxField {
   set: 'added' | 'later' | 'file';
   /** The skill connect-apps tells agents what it does. */
   inSkill: boolean;
+  /** Once it changes, the mailbox waits for a new yes, on the person's other PCs too: what decides where the password goes. */
+  isAllowedAnew: boolean;
   /** It holds agents back, so they don't lift it by themselves. */
   isBrake: boolean;
 }
 
-/** The types lead on from here: to `mailbox.ts` of the page, and for a brake to `app-consent.ts`. */
+/** The types lead on from here: to `mailbox.ts` of the page, to `connector-facts.ts`, and for a brake to `app-consent.ts`. */
 export const mailboxFields = {
-  address: { set: 'added', inSkill: true, isBrake: false },
-  password: { set: 'later', inSkill: true, isBrake: false },
-  user: { set: 'file', inSkill: false, isBrake: false },
-  imap: { set: 'later', inSkill: true, isBrake: false },
-  smtp: { set: 'later', inSkill: true, isBrake: false },
-  contactStopFile: { set: 'file', inSkill: true, isBrake: true },
-  agent: { set: 'later', inSkill: true, isBrake: false },
+  address: { set: 'added', inSkill: true, isAllowedAnew: true, isBrake: false },
+  password: { set: 'later', inSkill: true, isAllowedAnew: true, isBrake: false },
+  user: { set: 'file', inSkill: false, isAllowedAnew: true, isBrake: false },
+  imap: { set: 'later', inSkill: true, isAllowedAnew: true, isBrake: false },
+  smtp: { set: 'later', inSkill: true, isAllowedAnew: true, isBrake: false },
+  contactStopFile: { set: 'file', inSkill: true, isAllowedAnew: false, isBrake: true },
+  agent: { set: 'later', inSkill: true, isAllowedAnew: false, isBrake: false },
 } as const satisfies Record<keyof MailboxSettings, MailboxField>;
 
 type Fields = typeof mailboxFields;
@@ -44,4 +46,5 @@ type FieldsWith<Facts> = { [Name in keyof Fields]: Fields[Name] extends Facts ? 
 
 export type MailboxFieldOnPage = FieldsWith<{ set: 'added' | 'later' }>;
 export type LaterMailboxField = FieldsWith<{ set: 'later' }>;
+export type MailboxFieldAllowedAnew = FieldsWith<{ isAllowedAnew: true }>;
 export type MailboxBrake = FieldsWith<{ isBrake: true }>;

@@ -26,6 +26,8 @@ export const accountColumns = {
   env_var: { kept: maybeText, with: 'base_url' },
   plan: { kept: maybeText, ...read },
   email: { kept: maybeText, with: 'plan', member: 'read' },
+  /** The organisation or account behind the address, under which a person may have several. */
+  who: { kept: maybeText, with: 'plan', member: 'read' },
   /** The key carries a plan's monthly API credits and is used like a plan. */
   credits: { kept: maybeTrue, ...single },
   /** The plan may go past its limit into paid extra usage. */

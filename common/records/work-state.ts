@@ -1,3 +1,5 @@
+import { listText } from '../text/present-texts.ts';
+
 /** The switch that stops all agent work on the person's PCs, as it stands on this one. */
 export interface WorkState {
   stopped: boolean;
@@ -9,10 +11,12 @@ export interface WorkState {
   stoppedRuns?: number;
   /** The company was opened from a backup, and the one that was saved may go on. */
   copy?: true;
-  /** The names of the person's other PCs that have yet to hear of the stop, and of companies that did not answer. */
+  /** The names of the person's other PCs that have yet to hear of the stop. */
   unreached?: string[];
   /** In the answer to a press: the PC's other companies, whose work goes on once it is resumed there. */
   alsoStopped?: string[];
+  /** In the same answer: those that did not hear of it. Nobody tells them later. */
+  goOn?: string[];
   /** The PC was removed from the company: no agent works here until it is let in again. */
   removed?: true;
   /** The device that removed it, where its person may remove that one here instead: the PC then goes on. */
@@ -25,6 +29,12 @@ export interface WorkState {
   isBack?: true;
   /** Turns are running or held. */
   working: boolean;
+}
+
+/** Of the PC's other companies. */
+export function goesOnTexts(names: readonly string[]): { title: string; body: string } {
+  const [it, window] = names.length === 1 ? ['it', 'its window'] : ['them', 'their windows'];
+  return { title: `Agent work goes on in ${listText(names)}`, body: `All else has stopped. Stop ${it} in ${window}.` };
 }
 
 /** Says on which PCs agents may work on; empty when the stop holds everywhere. */

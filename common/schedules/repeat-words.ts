@@ -1,10 +1,8 @@
 import { ordinal } from '../text/ordinal.ts';
 import { listText } from '../text/present-texts.ts';
 import { hoursAndMinutes } from '../time/durations.ts';
-import { weekdayNames } from '../time/format-time.ts';
+import { shortWeekdayNames, weekdayNames, weekdays } from '../time/week.ts';
 
-export const mondayFirstDays = [1, 2, 3, 4, 5, 6, 0];
-export const fullWeekdayNames = 'Sunday Monday Tuesday Wednesday Thursday Friday Saturday'.split(' ');
 const months = 'January February March April May June July August September October November December'.split(' ');
 const dayMinutes = 24 * 60;
 const mostTimesNamed = 4;
@@ -29,12 +27,12 @@ export const monthDays: readonly MonthDay[] = [
 
 /** "every weekday" for a time of day, "on weekdays" for an interval. */
 export function daysText(days: readonly number[] | undefined, of: 'time' | 'interval'): string {
-  const picked = mondayFirstDays.filter((day) => days?.includes(day));
+  const picked = weekdays.filter((day) => days?.includes(day));
   if (picked.length % 7 === 0) return of === 'time' ? 'every day' : '';
-  const key = picked.join('');
-  const name = picked.length === 1 ? fullWeekdayNames[Number(key)] : { 12345: 'weekday', 60: 'weekend' }[key];
+  const key = picked.toSorted().join('');
+  const name = picked.length === 1 ? weekdayNames[Number(key)] : { '12345': 'weekday', '06': 'weekend' }[key];
   if (name) return of === 'time' ? `every ${name}` : `on ${name}s`;
-  return `on ${picked.map((day) => weekdayNames[day]).join(', ')}`;
+  return `on ${picked.map((day) => shortWeekdayNames[day]).join(', ')}`;
 }
 
 /** "on the 1st of every month at 09:00"; nothing for a rule that would take more than a phrase. */
@@ -61,10 +59,10 @@ function cronDays(day: string, weekday: string, inMonths: number[], of: 'time' |
     return days && `on the ${listText(days.map(ordinal))} of ${ofMonths}`;
   }
   const [written = '', nth] = weekday.split('#');
-  const days = isAny(day) ? valuesOf(written, 0, 7, fullWeekdayNames, 0) : undefined;
+  const days = isAny(day) ? valuesOf(written, 0, 7, weekdayNames, 0) : undefined;
   if (!days) return undefined;
   if (nth) {
-    const names = listText(days.map((one) => `${fullWeekdayNames[one % 7]}`));
+    const names = listText(days.map((one) => `${weekdayNames[one % 7]}`));
     return `on the ${nth === 'l' ? 'last' : ordinal(Number(nth))} ${names} of ${ofMonths}`;
   }
   const text = daysText(

@@ -4,9 +4,9 @@ import { is } from '../fields/is.ts';
 import { isGiven, isPlainObject } from '../json.ts';
 import { countOf } from '../text/cut-text.ts';
 import { dayMs, hourMs, hoursAndMinutes, minuteMs } from '../time/durations.ts';
-import { weekdayNames } from '../time/format-time.ts';
 import { clockMinutes, laterBy, localParts } from '../time/local-time.ts';
 import { amountMs, parseWhen, soleTimePhrase } from '../time/parse-when.ts';
+import { shortWeekdayNames } from '../time/week.ts';
 import { isValidZone } from '../time/zone.ts';
 import { endOfDay, nextFire } from './next-fire.ts';
 import { cronWords, monthDays } from './repeat-words.ts';
@@ -20,7 +20,7 @@ import {
   specText,
 } from './schedule-spec.ts';
 
-const weekdayWords = ['sun', 'mon', 'tue', 'wed', 'thu', 'fri', 'sat'];
+const weekdayWords = shortWeekdayNames.map((name) => name.toLowerCase());
 
 /** What no list of days says. */
 const monthRules = monthDays
@@ -152,7 +152,7 @@ const words: SpecWords<undefined> = {
   cron: (cron) => cronWords(cron) ?? `cron "${cron}"`,
   times: (times) => `daily at ${times.join(', ')}`,
   everyMs: everyText,
-  days: (days) => ` on ${days.map((day) => weekdayNames[day]).join(', ')}`,
+  days: (days) => ` on ${days.map((day) => shortWeekdayNames[day]).join(', ')}`,
   window: ({ from, to }) => ` · between ${from}–${to}`,
   except: ({ length }) => length > 0 && ` · skips ${countOf(length, 'date')}`,
   maxRuns: (count) => ` · ${count} runs in total`,

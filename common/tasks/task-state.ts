@@ -3,6 +3,7 @@ import type { Task, TaskStatus, WaitingOn } from '../records/task.ts';
 import { dayMs } from '../time/durations.ts';
 
 export const taskKinds = ['quest', 'todo'] as const;
+/** Lists pick tasks by these words, so PCs with an older version would miss one of a new status: it is rather a new `waitingOn`. */
 export const openStatuses = ['open', 'waiting'] as const;
 export const closedStatuses = ['done', 'dropped'] as const;
 

@@ -24,6 +24,7 @@ interface Repeat {
 
 const clock = ({ minutes }: LocalParts) => [hoursAndMinutes(minutes)];
 
+/** The menu, what agents may say, and the texts follow from here. */
 export const todoRepeats: Record<RepeatPreset, Repeat> = {
   daily: {
     name: 'Daily',

@@ -2,8 +2,8 @@
 import { isDayOnly, type Timed } from './day-start.ts';
 import { hoursAndMinutes, twoDigits } from './durations.ts';
 import { localDate, localParts } from './local-time.ts';
+import { shortWeekdayNames } from './week.ts';
 
-export const weekdayNames = 'Sun Mon Tue Wed Thu Fri Sat'.split(' ');
 const monthNames = 'Jan Feb Mar Apr May Jun Jul Aug Sept Oct Nov Dec'.split(' ');
 
 /** "09:05" */
@@ -30,7 +30,7 @@ export function dayMonth(at: number, zone: string | undefined, reference = at): 
 
 /** "Mon 3 Feb", "Mon 3 Feb 2024" */
 export function dayLabel(at: number, zone: string | undefined, reference: number): string {
-  return `${weekdayNames[localParts(at, zone).weekday]} ${dayMonth(at, zone, reference)}`;
+  return `${shortWeekdayNames[localParts(at, zone).weekday]} ${dayMonth(at, zone, reference)}`;
 }
 
 /** "Mon 3 Feb 09:05" */

@@ -13,10 +13,6 @@ export function agoText(then: number, now: number): string {
   return age < 365 * dayMs ? inUnits(30 * dayMs, 'month') : inUnits(365 * dayMs, 'year');
 }
 
-export function weekdayName(time: number, zone: string): string {
-  return new Date(time).toLocaleDateString('en-US', { weekday: 'long', timeZone: zone });
-}
-
 export function savedText(time: number, now: number, zone: string): string {
   return `saved ${localDate(time, zone)}, ${agoText(time, now)}`;
 }

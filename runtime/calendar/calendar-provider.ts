@@ -41,12 +41,11 @@ export interface Written<Entry = ProviderEntry | undefined> {
   tellsOthers: boolean;
   /** It went without its comment, for which this calendar has no place. */
   leftComment?: true;
+  /** To what of a series it was done: to one date, the others are as they were. */
+  reach?: 'date' | 'series';
 }
 
-export interface Answered<Entry = ProviderEntry> extends Written<Entry | undefined> {
-  /** What of a series was answered. */
-  answered?: 'date' | 'series';
-}
+export type Answered<Entry = ProviderEntry> = Written<Entry | undefined>;
 
 /**
  * An entry as its calendar was found to hold it. What is done with it is for this state alone: where the calendar can
@@ -70,6 +69,8 @@ export interface CalendarProvider {
   /** The only way to an entry that is there already. Nothing when it has left the person's calendar. */
   hold?(source: CalendarSource, entry: CalendarEntry): Promise<HeldEntry | undefined>;
   freeBusy?(source: CalendarSource, addresses: readonly string[], from: number, to: number): Promise<AddressBusy[]>;
+  /** Why it tells nothing of its entries, though the sign-in holds: then no hour there is known to be free. */
+  cannotRead?(source: CalendarSource): string | undefined;
   /** Why it takes no meetings now. */
   cannotWrite?(source: CalendarSource): string | undefined;
   /** Forgets the tokens, and revokes the sign-in where the service can. */

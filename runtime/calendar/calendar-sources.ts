@@ -225,7 +225,11 @@ export class CalendarSources {
   unread(ownerId: string): string[] {
     return this.#sources
       .list(ownerId)
-      .filter(({ visible, status, lastSyncAt = 0 }) => visible && (status !== 'ok' || lastSyncAt < this.#askedAt))
+      .filter(({ visible }) => visible)
+      .filter((source) => {
+        const { status, lastSyncAt = 0 } = source;
+        return status !== 'ok' || lastSyncAt < this.#askedAt || this.#cannotRead(source) !== undefined;
+      })
       .map(({ label }) => label);
   }
 
@@ -262,11 +266,16 @@ export class CalendarSources {
     this.services.bus.emit('calendar.sources', { ownerId: humanId });
   }
 
+  #cannotRead(source: CalendarSource): string | undefined {
+    return this.#providers[source.kind]?.cannotRead?.(source);
+  }
+
   #viewOf(source: CalendarSource): CalendarSourceView {
+    const closed = source.status === 'ok' ? this.#cannotRead(source) : undefined;
     const isReading = this.#reader.isReading(source.id);
     const isDav = source.kind === 'caldav';
     const takesBlocks = this.#blocks.writer(source.ownerId)?.id === source.id;
-    return sourceView(source, {
+    return sourceView(closed ? { ...source, status: 'reconnect', error: closed } : source, {
       writable: takesBlocks || !this.meetings.whyNot(source),
       isReading,
       makesTeams: Boolean(this.#sources.state(source.id).meetingProvider),

@@ -1,4 +1,5 @@
 import type { EachField } from '../../common/columns.ts';
+import type { MailboxFieldAllowedAnew, MailboxSettings } from '../../common/connectors/mailbox-settings.ts';
 import type { ConnectorTransport } from '../../common/connectors/transports.ts';
 import { isAppSecretName } from '../../common/secrets/app-secret-names.ts';
 import { tryParseUrl } from '../../common/web-hosts.ts';
@@ -53,7 +54,8 @@ const facts: { [Transport in ConnectorTransport]: Facts<Extract<Connector, { tra
   mail: {
     address: ({ mail }) => mail.address,
     places: ({ mail }) => [mail.address.toLowerCase(), { password: mail.password }],
-    effect: ({ mail }) => mail,
+    effect: ({ mail: { address, password, user, imap, smtp } }) =>
+      ({ address, password, user, imap, smtp }) satisfies EachField<Pick<MailboxSettings, MailboxFieldAllowedAnew>>,
     // Whoever gets the mail can read it.
     receiver: () => ({ site: 'e-mail' }),
     keys: ({ mail }) => [mail.password],

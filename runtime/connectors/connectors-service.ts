@@ -63,11 +63,7 @@ export class ConnectorsService {
     this.#stopWatching = [
       rootWatcher.register(dataEntries.connectors, () => this.#apply()),
       secrets.observe((id) => this.#takeSecret(id)),
-      bus.on('ids.moved', ({ ids }) => {
-        const before = this.#parts.items.all().map(({ connector }) => connector);
-        this.consent.followIds([...before], ids);
-        this.takeArrived();
-      }),
+      bus.on('ids.moved', () => this.takeArrived()),
     ];
     this.#settleFiles();
   }
@@ -197,7 +193,7 @@ export class ConnectorsService {
       const allowed = this.connectors().filter((connector) => consent.needs([connector]).length === 0);
       const isNamed = nameMailAgentsById(files.mail, services.agents.list());
       if (!(await moveClearSecrets(files.mcp, services.secrets)) && !isNamed) return;
-      // They do the same as before, with the same secrets and agents.
+      // They do the same as before, with the same secrets.
       consent.allow(this.connectors().filter(({ id }) => allowed.some((before) => before.id === id)));
       this.takeArrived();
     };

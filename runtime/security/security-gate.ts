@@ -250,8 +250,8 @@ export class SecurityGate {
     const answered = requests.map((request) => (request.tool ? { ...request, unsure: undefined } : request));
     const refused = this.#refuseClosed(answered) ?? changed;
     if (refused) return refused;
-    const { isOthers, ...passed } = answer;
-    return { ...passed, yes: isOthers ? Yes.to(agentId, { ...names, lost: undefined }) : yes };
+    const { isOthers, isFresh, ...passed } = answer;
+    return { ...passed, yes: Yes.to(agentId, isOthers ? { ...names, lost: undefined } : names, isFresh) };
   }
 
   /** Whoever lets a command run lets it run in its folder: "reading files" would say less than it does. */

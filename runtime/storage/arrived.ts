@@ -1,7 +1,9 @@
 import type { RuntimeEvents } from '../../common/events.ts';
+import { asObject } from '../../common/json.ts';
 import type { EventBus } from './event-bus.ts';
 
 const arrived = new WeakSet<object>();
+let taken: ReadonlySet<unknown> | undefined;
 
 /** Tells this PC's listeners of what was changed on another one. */
 export function emitArrived<Name extends keyof RuntimeEvents>(
@@ -11,6 +13,27 @@ export function emitArrived<Name extends keyof RuntimeEvents>(
 ): void {
   arrived.add(data);
   bus.emit(event, data);
+}
+
+/**
+ * Stores or tells what came of these records. Whichever service tells of one meanwhile, its event came from elsewhere; what
+ * listeners then change is this PC's own.
+ */
+export function whileTaking<Result>(ids: ReadonlySet<unknown> | undefined, work: () => Result): Result {
+  const before = taken;
+  taken = ids;
+  try {
+    return work();
+  } finally {
+    taken = before;
+  }
+}
+
+/** For the bus alone. */
+export function tellListeners(data: unknown, tell: () => void): void {
+  const { id, ids = [id] } = taken ? asObject(data) : {};
+  if (Array.isArray(ids) && ids.length > 0 && ids.every((one) => taken?.has(one))) arrived.add(data as object);
+  whileTaking(undefined, tell);
 }
 
 /**

@@ -1,5 +1,6 @@
 import type { EventName, RuntimeEvents } from '../../common/events.ts';
 import { nextRound } from '../../machine/next-round.ts';
+import { tellListeners } from './arrived.ts';
 
 type AnyListener = (event: EventName, data: unknown) => void;
 
@@ -48,8 +49,10 @@ export class EventBus {
   }
 
   emit<Name extends EventName>(event: Name, data: RuntimeEvents[Name]): void {
-    for (const listener of this.#listeners.get(event) ?? []) this.#tell(event, () => listener(data as never));
-    for (const listener of this.#anyListeners) this.#tell(event, () => listener(event, data));
+    tellListeners(data, () => {
+      for (const listener of this.#listeners.get(event) ?? []) this.#tell(event, () => listener(data as never));
+      for (const listener of this.#anyListeners) this.#tell(event, () => listener(event, data));
+    });
   }
 
   #tell(event: EventName, call: () => void): void {

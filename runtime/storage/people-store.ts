@@ -11,7 +11,14 @@ import {
 } from '../../common/records/person.ts';
 import type { Database } from './database.ts';
 import type { OnThisPc } from './on-this-pc.ts';
-import { insertRow, updateRow } from './write-row.ts';
+import { insertRow, type TableForm, updateRow } from './write-row.ts';
+
+const peopleTable: TableForm<Person> = {
+  table: 'people',
+  lasting: ['created_at'],
+  read: personFromRow,
+  store: personRow,
+};
 
 export class PeopleStore {
   constructor(private readonly db: Database) {}
@@ -32,10 +39,8 @@ export class PeopleStore {
   }
 
   save(person: Person): void {
-    const row = personRow(person);
-    if (this.db.get('SELECT 1 FROM people WHERE id = ?', [person.id]))
-      updateRow(this.db, 'people', row, ['created_at']);
-    else insertRow(this.db, 'people', row);
+    if (this.db.get('SELECT 1 FROM people WHERE id = ?', [person.id])) updateRow(this.db, peopleTable, person);
+    else insertRow(this.db, 'people', personRow(person));
   }
 
   remove(id: string): void {

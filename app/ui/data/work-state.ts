@@ -1,4 +1,5 @@
 import { computed } from '@preact/signals';
+import { goesOnTexts } from '../../../common/records/work-state.ts';
 import { runOrNotify, showToast } from '../controls/notices/toasts.ts';
 import { rpc } from '../foundation/link/rpc.ts';
 import { followedState } from './followed-state.ts';
@@ -15,7 +16,8 @@ export async function stopAllWork(): Promise<void> {
   const done = await runOrNotify(() => rpc.call('work.stop'), 'Agent work was not stopped');
   if (!done) return;
   take(done);
-  const { alsoStopped } = done;
+  const { alsoStopped, goOn } = done;
+  if (goOn) showToast({ ...goesOnTexts(goOn), tone: 'error' }, 0);
   if (alsoStopped) showToast({ title: `Also stopped: ${alsoStopped.join(', ')}`, body: 'Resume it in its own window' });
 }
 

@@ -10,7 +10,8 @@ import { visibleText } from '../../../common/text/visible-text.ts';
 import { isDayOnly } from '../../../common/time/day-start.ts';
 import { dayMs, hourMs, minuteMs } from '../../../common/time/durations.ts';
 import { clockTime, dayLabel, dayMonth } from '../../../common/time/format-time.ts';
-import { localDate, localParts } from '../../../common/time/local-time.ts';
+import { localDate } from '../../../common/time/local-time.ts';
+import { weekdayName } from '../../../common/time/week.ts';
 import { elapsedLabel } from '../controls/time-texts.ts';
 import { authorName } from '../data/organisation.ts';
 
@@ -29,8 +30,6 @@ export function wordsOfTask({ title, notes, doneWhen, ledger }: Task): string {
   const steps = checklistOf(ledger).map(({ text }) => `– ${text}`);
   return visibleText(presentTexts([...Object.values(words), steps.join('\n')]).join('\n\n'));
 }
-
-const weekdays = ['Sunday', 'Monday', 'Tuesday', 'Wednesday', 'Thursday', 'Friday', 'Saturday'];
 
 export function taskWho(id: string): string {
   return id === humanId ? 'You' : id === teamWord ? 'Team' : authorName(id);
@@ -101,10 +100,6 @@ export function reminderText(reminder: Schedule, now: number, zone: string): str
   const { ownerId, nextAt } = reminder;
   const time = nextAt === undefined ? '' : ` ${timePhrase(nextAt, now, zone)}`;
   return `${authorName(ownerId)} · next note${time}: ${scheduleText(reminder)}`;
-}
-
-function weekdayName(at: number, zone: string): string {
-  return weekdays[localParts(at, zone).weekday] ?? '';
 }
 
 function daysAhead(at: number, now: number, zone: string): number {

@@ -28,7 +28,7 @@ export function answerText(widget: JsonObject | undefined, answer: unknown, file
     case 'approve':
       return withNote(approvalText(fields)) || 'Answered';
     case 'confirm':
-      return withNote(trimmed(widget.confirmLabel) || 'Done');
+      return withNote(trimmed(fields.value) || trimmed(widget.confirmLabel) || 'Done');
     case 'review':
       return withNote(trimmed(fields.verdict) || trimmed(fields.value) || 'Looked at it');
     case 'timer':

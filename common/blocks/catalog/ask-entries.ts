@@ -39,7 +39,7 @@ export const askEntries = [
     props: {
       action: { type: 'string', required: true },
       amount: { type: 'object' },
-      risk: { type: 'string', values: ['low', 'medium', 'high'] },
+      risk: { type: 'string', values: ['low', 'medium', 'high'], called: 'risk' },
       details: { type: 'string' },
     },
     answer: 'their line "Yes" or "No" (+ their note)',
@@ -66,6 +66,7 @@ export const askEntries = [
       repeat: {
         type: 'string',
         values: [...repeatPresets],
+        called: 'repeat',
         doc: "a preset: its to-do stores it as its schedule at the timer's time",
       },
     },
@@ -79,12 +80,12 @@ export const askEntries = [
     signature:
       'record{mode:audio|video|screen,script?,bullets?,instructions?,maxSeconds?,camera?:front|back|any,video?:path|fileId,cues?:[{text,start,end}]}',
     props: {
-      mode: { type: 'string', required: true, values: ['audio', 'video', 'screen'] },
+      mode: { type: 'string', required: true, values: ['audio', 'video', 'screen'], called: 'mode' },
       script: { type: 'string' },
       bullets: { type: 'string[]' },
       instructions: { type: 'string' },
       maxSeconds: { type: 'number' },
-      camera: { type: 'string', values: ['front', 'back', 'any'] },
+      camera: { type: 'string', values: ['front', 'back', 'any'], called: false },
       video: {
         type: 'string',
         doc: 'voice-over: the video that plays silently while they speak – a workspace path or a file id',

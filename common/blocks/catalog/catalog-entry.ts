@@ -1,12 +1,21 @@
 import type { BlockType } from '../block.ts';
 
-export interface PropSpec {
+interface AnyProp {
   /** The form that the written value is coerced to. */
   type: 'string' | 'number' | 'boolean' | 'object' | 'object[]' | 'string[]' | 'any';
   required?: true;
-  values?: readonly string[];
   doc?: string;
 }
+
+/** Takes one of these words alone. Another version of the app may have written others. */
+interface WordProp extends AnyProp {
+  type: 'string';
+  values: readonly string[];
+  /** What it is called to people, who are told of a word that isn't among them. False where only the look depends on it. */
+  called: string | false;
+}
+
+export type PropSpec = WordProp | (AnyProp & { values?: undefined });
 
 export interface CatalogEntry {
   type: BlockType;

@@ -8,7 +8,7 @@ export const displayEntries = [
     doc: 'Key point, result or warning.',
     signature: 'callout{tone:info|success|warning|danger,text}',
     props: {
-      tone: { type: 'string', values: ['info', 'success', 'warning', 'danger'] },
+      tone: { type: 'string', values: ['info', 'success', 'warning', 'danger'], called: false },
       text: { type: 'string', required: true },
     },
   },
@@ -47,7 +47,7 @@ export const displayEntries = [
     doc: 'Chart (bar, line, area, donut, scatter).',
     signature: 'chart{kind:bar|line|area|donut|scatter,data:[{}],x,y,stacked?,unit?}',
     props: {
-      kind: { type: 'string', required: true, values: ['bar', 'line', 'area', 'donut', 'scatter'] },
+      kind: { type: 'string', required: true, values: ['bar', 'line', 'area', 'donut', 'scatter'], called: 'kind' },
       data: { type: 'object[]', required: true },
       x: { type: 'string', required: true },
       y: { type: 'any', required: true },
@@ -87,7 +87,7 @@ export const displayEntries = [
     signature: 'media{src,kind?:image|audio|video,caption?}',
     props: {
       src: { type: 'string' },
-      kind: { type: 'string', values: ['image', 'audio', 'video'] },
+      kind: { type: 'string', values: ['image', 'audio', 'video'], called: false },
       caption: { type: 'string' },
       items: { type: 'object[]' },
       fileId: { type: 'string', doc: 'stored file id (the host adds it for workspace paths)' },
@@ -115,7 +115,7 @@ export const displayEntries = [
     props: {
       label: { type: 'string', required: true },
       value: { type: 'number' },
-      status: { type: 'string', values: ['running', 'blocked', 'done', 'failed'] },
+      status: { type: 'string', values: ['running', 'blocked', 'done', 'failed'], called: 'status' },
       detail: { type: 'string' },
     },
   },

@@ -2,6 +2,7 @@ import { cutText } from '../../text/cut-text.ts';
 import { ordinal } from '../../text/ordinal.ts';
 import type { UiBlock } from '../block.ts';
 import { closingQuotes } from '../json/dialect.ts';
+import { warningText } from '../normalize/normalize-block.ts';
 import { amountProblem } from '../values/amounts.ts';
 import { unclearProblem } from '../values/numbers.ts';
 import { chartTable } from './block-words.ts';
@@ -22,7 +23,7 @@ export function blockErrorLines(text: string): string[] {
       const { id, title, type } = result.block;
       const problem = numberProblem(result.block);
       if (problem) return errorLine(id ?? title, index, type, problem);
-      const left = result.warnings.join('; ');
+      const left = warningText(result.warnings);
       return left ? `[ui-note block ${blockPlace(id ?? title, index, type)}: ${left}]` : [];
     }
     const { source = '', type = 'ask', error, ask } = result;

@@ -1,6 +1,6 @@
 // What the runtime reads out of a finished message.
 import { asksForTodo } from '../ask-rules.ts';
-import type { AskBlock, UiBlock } from '../block.ts';
+import type { AskBlock, BlockWarning, UiBlock } from '../block.ts';
 import { isAskBlock } from '../catalog/block-catalog.ts';
 import type { AppAttrs } from './app-attrs.ts';
 import { type AppPart, type MessagePart, splitMessageParts } from './split-message-parts.ts';
@@ -8,12 +8,15 @@ import { type AppPart, type MessagePart, splitMessageParts } from './split-messa
 export interface IndexedBlock {
   index: number;
   block: UiBlock;
+  warnings: readonly BlockWarning[];
 }
 
 /** The ui blocks that can be used. */
 export function uiBlocksOf(text: string): IndexedBlock[] {
   return splitMessageParts(text).flatMap((part) =>
-    part.kind === 'ui' && part.result.ok ? { index: part.index, block: part.result.block } : [],
+    part.kind === 'ui' && part.result.ok
+      ? { index: part.index, block: part.result.block, warnings: part.result.warnings }
+      : [],
   );
 }
 

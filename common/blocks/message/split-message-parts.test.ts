@@ -73,7 +73,7 @@ test('the runtime reads only what can be used', () => {
     '~~~js\nx\n~~~',
     '```app todo\n<c>',
   ].join('\n');
-  expect(uiBlocksOf(text)).toEqual([{ index: 1, block: { type: 'callout', tone: 'info', text: 'n' } }]);
+  expect(uiBlocksOf(text)).toMatchObject([{ index: 1, block: { type: 'callout', tone: 'info', text: 'n' } }]);
   expect(appTodoBlocks(text)).toMatchObject([{ index: 2 }]);
   expect([1, 3, 4].map((index) => appBlockHtml(text, index))).toEqual([undefined, '<b>', undefined]);
   expect(textWithoutBlocks(text)).toBe(`Look\n\n${fence('js', 'x')}`);

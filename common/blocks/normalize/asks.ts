@@ -1,7 +1,6 @@
 import { eachField } from '../../columns.ts';
 import { isGiven, isPlainObject, type JsonObject } from '../../json.ts';
-import { anyRepeat } from '../../tasks/todo-repeat.ts';
-import type { ChoiceOption } from '../block.ts';
+import type { BlockWarning, ChoiceOption } from '../block.ts';
 import { uiLimits } from '../limits.ts';
 import { readAmount } from '../values/amounts.ts';
 import { parseCues } from '../values/cues.ts';
@@ -15,7 +14,7 @@ const maxVerdicts = 4;
 /** A bullet or "2.", then a box. What only looks like one stays: "-5 °C", "2.5 kg", "**Now**", "[x](link)". */
 const listMarker = /^\s*(?:-(?!\d)|\*(?!\S)|\d+[.)](?!\d))?\s*(?:\[[ xX]?\](?!\())?/;
 
-export function choice(block: Draft<'choice'>, source: JsonObject, warnings: string[]): Normalized<'choice'> {
+export function choice(block: Draft<'choice'>, source: JsonObject, warnings: BlockWarning[]): Normalized<'choice'> {
   const written = block.options ?? source.choices ?? source.buttons;
   const entries = typeof written === 'string' ? written.split(/[|,\n]/) : written;
   const read = Array.isArray(entries) ? entries.map(readOption) : [];
@@ -65,14 +64,8 @@ export function timer(block: Draft<'timer'>, source: JsonObject): Normalized<'ti
   const at = block.at ?? firstText(source, ['time', 'when', 'datetime']);
   if (duration !== undefined && parseDurationMs(duration) === undefined) return '"duration" unreadable';
   if (at !== undefined && timerTime({ at }, anyDay, 'UTC') === undefined) return '"at" unreadable';
-  const { repeat } = source;
-  if (!block.repeat && typeof repeat === 'string' && !noRepeat.test(repeat)) {
-    return `"repeat" must be ${anyRepeat((preset) => preset)}`;
-  }
   return { ...block, label: block.label ?? firstText(source, ['text', 'title', 'message']), at, duration };
 }
-
-const noRepeat = /^\s*(no|none|never|once|off|false)?\s*$/i;
 
 /** Whether a time can be read is the same on every day. */
 const anyDay = Date.UTC(2028, 0, 1);
@@ -106,7 +99,7 @@ export function confirm(block: Draft<'confirm'>, source: JsonObject): Normalized
   return { ...block, instructions: block.instructions ?? firstText(source, ['text', 'label', 'title', 'message']) };
 }
 
-export function review(block: Draft<'review'>, source: JsonObject, warnings: string[]): Normalized<'review'> {
+export function review(block: Draft<'review'>, source: JsonObject, warnings: BlockWarning[]): Normalized<'review'> {
   const options = block.options && shownOf(block.options, { max: maxVerdicts, what: 'options' }, warnings);
   return { ...block, options, src: block.src ?? firstText(source, ['url', 'path', 'file']) };
 }

@@ -1,4 +1,5 @@
 import type { JsonObject } from '../../json.ts';
+import type { BlockWarning } from '../block.ts';
 import { unsafeKeys } from '../json/dialect.ts';
 import { uiLimits } from '../limits.ts';
 import { objectList, scalarTexts } from '../values/loose-values.ts';
@@ -8,7 +9,7 @@ import { type Draft, type Normalized, shownOf } from './normalizer.ts';
 /** Every point gets a value for every series, so without a limit one fence could unfold into millions of them. */
 const maxSeries = 50;
 
-export function chart(block: Draft<'chart'>, source: JsonObject, warnings: string[]): Normalized<'chart'> {
+export function chart(block: Draft<'chart'>, source: JsonObject, warnings: BlockWarning[]): Normalized<'chart'> {
   const allPoints = objectList(block.data ?? source.points ?? source.series, 'label');
   const points = shownOf(allPoints, { max: uiLimits.chartPoints, what: 'points' }, warnings);
 

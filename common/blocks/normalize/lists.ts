@@ -1,6 +1,6 @@
 import { eachField } from '../../columns.ts';
 import { isPlainObject, type JsonObject } from '../../json.ts';
-import type { Card, CompareOption, Stat, Step, TimelineItem } from '../block.ts';
+import type { BlockWarning, Card, CompareOption, Stat, Step, TimelineItem } from '../block.ts';
 import { aliasWord, stepStatusAliases } from '../catalog/aliases.ts';
 import {
   cellText,
@@ -11,17 +11,20 @@ import {
   scalarText,
   scalarTexts,
 } from '../values/loose-values.ts';
-import { type Draft, type Normalized, shownOf } from './normalizer.ts';
+import { type Draft, type Normalized, shownOf, unknownValue } from './normalizer.ts';
 
 const maxCards = 12;
+const stepStatuses = [...new Set(stepStatusAliases.values())].join('|');
 
-export function steps(block: Draft<'steps'>, source: JsonObject): Normalized<'steps'> {
-  const items = objectList(block.items ?? itemsOf(source), 'title').map(readStep);
+export function steps(block: Draft<'steps'>, source: JsonObject, warnings: BlockWarning[]): Normalized<'steps'> {
+  const items = objectList(block.items ?? itemsOf(source), 'title').map((entry) => readStep(entry, warnings));
   return { items: items.filter(({ title }) => title) };
 }
 
-function readStep(entry: JsonObject): Step {
-  const status = stepStatusAliases.get(aliasWord(scalarText(entry.status) ?? ''));
+function readStep(entry: JsonObject, warnings: BlockWarning[]): Step {
+  const written = scalarText(entry.status);
+  const status = stepStatusAliases.get(aliasWord(written ?? ''));
+  if (written && !status) warnings.push(unknownValue(`"status" must be one of ${stepStatuses}`, 'status', written));
   return eachField({
     title: firstText(entry, ['title', 'label', 'name', 'text']) ?? '',
     text: 'title' in entry ? firstText(entry, ['text', 'detail', 'description']) : undefined,
@@ -84,7 +87,7 @@ function readOption(entry: JsonObject): CompareOption {
   });
 }
 
-export function cards(block: Draft<'cards'>, source: JsonObject, warnings: string[]): Normalized<'cards'> {
+export function cards(block: Draft<'cards'>, source: JsonObject, warnings: BlockWarning[]): Normalized<'cards'> {
   const items = objectList(block.items ?? source.cards ?? source.links, 'title').map(readCard);
   const titled = items.filter(({ title }) => title);
   return { items: shownOf(titled, { max: maxCards, what: 'cards' }, warnings) };

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { parseLenientJson } from '../json/parse-lenient-json.ts';
-import { normalizeBlock } from './normalize-block.ts';
+import { newBlock, normalizeBlock } from './normalize-block.ts';
+import { leftOutText } from './normalizer.ts';
 
 const fileId = 'ab'.repeat(32);
 const normalized = (written: string) => normalizeBlock(parseLenientJson(written)[0]);
@@ -214,7 +215,12 @@ test.each<[written: string, block: object, warnings?: string[]]>([
   ['{type: "confirm", title: "Pay", todo: "off"}', { type: 'confirm', title: 'Pay', instructions: 'Pay', todo: false }],
   ['{type: "review", path: "a.md"}', { type: 'review', src: 'a.md' }],
 ])('reads %s', (written, block, warnings = []) => {
-  expect(normalized(written)).toStrictEqual({ ok: true, block, warnings });
+  const result = normalized(written);
+  expect({ ...result, warnings: result.ok && result.warnings.map(({ text }) => text) }).toStrictEqual({
+    ok: true,
+    block,
+    warnings,
+  });
 });
 
 test.each<[written: string, error: string, ask?: true]>([
@@ -282,10 +288,60 @@ test.each([
     'only 12 of 15 cards are shown: the others go into another block',
   ],
 ])('long data is cut, and the agent hears of the rest, case %#', (written, block, warning) => {
-  expect(normalizeBlock(written)).toMatchObject({ block, warnings: [warning] });
+  expect(normalizeBlock(written)).toMatchObject({ block, warnings: [{ text: warning }] });
 });
 
 test('plain JSON nested beyond any stack is refused', () => {
   const tabs = `${'{"type":"tabs","tabs":[{"label":"a","block":'.repeat(5000)}1${'}]}'.repeat(5000)}`;
   expect(normalizeBlock(JSON.parse(tabs))).toMatchObject({ error: 'nesting too deep in tabs' });
+});
+
+/** A value is new, a property or a whole kind. */
+test.each<[written: string, block: object, shown: string]>([
+  [
+    '{type: "timer", label: "Rent", at: "2027-02-01T09:00", repeat: "monthly"}',
+    { type: 'timer', label: 'Rent', at: '2027-02-01T09:00' },
+    'Not known here: repeat "monthly".',
+  ],
+  [
+    '{type: "timer", label: "Rent", at: "9:00", repeat: {months: 2}}',
+    { type: 'timer', label: 'Rent', at: '9:00' },
+    'Not known here: repeat.',
+  ],
+  [
+    '{type: "approve", action: "Buy", risk: "grave"}',
+    { type: 'approve', action: 'Buy' },
+    'Not known here: risk "grave".',
+  ],
+  [
+    '{type: "tabs", tabs: [{label: "A", blocks: [{type: "steps", items: [{title: "Bake", status: "skipped"}]}]}]}',
+    { type: 'tabs', tabs: [{ label: 'A', blocks: [{ type: 'steps', items: [{ title: 'Bake' }] }] }] },
+    'Not known here: status "skipped".',
+  ],
+  ['{type: "callout", text: "Hi", tone: "festive", sound: "bell"}', info('Hi'), ''],
+  [
+    '{type: "tabs", tabs: [{label: "A", blocks: [{type: "map", place: "Berlin"}, {type: "callout", text: "Hi"}]}]}',
+    {
+      type: 'tabs',
+      tabs: [
+        {
+          label: 'A',
+          blocks: [{ type: 'callout', tone: 'warning', text: 'Couldn\'t display: unknown type "map"' }, info('Hi')],
+        },
+      ],
+    },
+    '',
+  ],
+  ['{type: "timer", label: "Tea", at: "9:00", repeat: "never"}', { type: 'timer', label: 'Tea', at: '9:00' }, ''],
+])('of a later version, %s is read as far as it is known', (written, block, shown) => {
+  const result = normalized(written);
+  expect(result.ok && result.block).toStrictEqual(block);
+  expect(result.ok && leftOutText(result.warnings)).toBe(shown);
+});
+
+test('a new block is refused where a stored one would do something else than was written', () => {
+  const timer = { type: 'timer', label: 'Rent', at: '9:00' };
+  const error = '"repeat" must be one of daily|weekdays|weekly in timer';
+  expect(newBlock({ ...timer, repeat: 'monthly' })).toEqual({ ok: false, error, type: 'timer', ask: true });
+  expect(newBlock({ ...timer, repeat: 'once', camera: 'top' })).toMatchObject({ block: timer });
 });

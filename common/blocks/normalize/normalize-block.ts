@@ -2,9 +2,9 @@ import { dropUndefined, type EachField } from '../../columns.ts';
 import { isDeeperThan, isGiven, isPlainObject, type JsonObject } from '../../json.ts';
 import { firstChars } from '../../text/cut-text.ts';
 import { withoutReservedKeys } from '../ask-rules.ts';
-import type { AskFields, BlockResult, BlockType, UiBlock } from '../block.ts';
+import type { AskFields, BlockFailure, BlockResult, BlockType, BlockWarning, UiBlock } from '../block.ts';
 import { aliasWord, diagramHint, resolveBlockType, yesNoOptions, yesNoWords } from '../catalog/aliases.ts';
-import { blockSpec } from '../catalog/block-catalog.ts';
+import { blockSpec, isAskBlock } from '../catalog/block-catalog.ts';
 import type { CatalogEntry } from '../catalog/catalog-entry.ts';
 import { maxDepth } from '../json/dialect.ts';
 import { blockIdSlug, firstText, looseBoolean, scalarText } from '../values/loose-values.ts';
@@ -13,7 +13,11 @@ import { coerceProps } from './coerce-props.ts';
 
 const maxTypeWordChars = 40;
 
-/** Turns any JSON value into a block of the catalog, or says why it is none. `nested`: it stands inside tabs. */
+/**
+ * Turns any JSON value into a block of the catalog, or says why it is none. `nested`: it stands inside tabs. Another version
+ * of the app may have written it, so what isn't known here is left out, with a warning. For what is written now, and can be
+ * written anew, see `newBlock`.
+ */
 export function normalizeBlock(value: unknown, { nested = false } = {}): BlockResult {
   if (!isPlainObject(value)) return { ok: false, error: 'a ui block must be a JSON object with "type"', ask: false };
   const word = typeWordOf(value);
@@ -34,16 +38,30 @@ export function normalizeBlock(value: unknown, { nested = false } = {}): BlockRe
 
   const source = withoutReservedKeys(value);
   applyTypeWordDefaults(aliasWord(word), type, source);
-  const warnings: string[] = [];
+  const warnings: BlockWarning[] = [];
   const block = buildBlock(entry, source, warnings);
   if (typeof block === 'string') return { ok: false, error: `${block} in ${type}`, type, ask };
   return { ok: true, block, warnings };
 }
 
+/** A block whose author waits to hear whether it is taken: it is refused where it would do something else than was written. */
+export function newBlock(value: unknown): { ok: true; block: UiBlock } | BlockFailure {
+  const result = normalizeBlock(value);
+  const fault = result.ok && result.warnings.find(({ changes }) => changes);
+  if (!fault) return result;
+  const { type } = result.block;
+  return { ok: false, error: `${fault.text} in ${type}`, type, ask: isAskBlock(result.block) };
+}
+
 /** What its reader is not shown of a block that can be used. */
 export function blockWarnings(value: unknown): string | undefined {
   const result = normalizeBlock(value);
-  return (result.ok && result.warnings.join('; ')) || undefined;
+  return (result.ok && warningText(result.warnings)) || undefined;
+}
+
+/** For its agent. */
+export function warningText(warnings: readonly BlockWarning[]): string {
+  return [...new Set(warnings.map(({ text }) => text))].join('; ');
 }
 
 function normalizeNested(value: unknown): BlockResult {
@@ -51,7 +69,7 @@ function normalizeNested(value: unknown): BlockResult {
 }
 
 /** The block, or its problem. */
-function buildBlock(entry: CatalogEntry, source: JsonObject, warnings: string[]): UiBlock | string {
+function buildBlock(entry: CatalogEntry, source: JsonObject, warnings: BlockWarning[]): UiBlock | string {
   const props = blockNormalizers[entry.type](coerceProps(entry, source, warnings), source, warnings, normalizeNested);
   if (typeof props === 'string') return props;
   const id = scalarText(source.id);
@@ -85,7 +103,11 @@ function typeWordOf({ type, component, widget, block, kind }: JsonObject): strin
 
 function diagramCallout(source: JsonObject): BlockResult {
   const text = firstText(source, ['text', 'description', 'title']) ?? 'Diagram';
-  return { ok: true, block: { type: 'callout', tone: 'info', text }, warnings: ['use ```mermaid for diagrams'] };
+  return {
+    ok: true,
+    block: { type: 'callout', tone: 'info', text },
+    warnings: [{ text: 'use ```mermaid for diagrams' }],
+  };
 }
 
 function isEmpty(value: unknown): boolean {

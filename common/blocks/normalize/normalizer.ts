@@ -1,5 +1,7 @@
 import type { JsonObject } from '../../json.ts';
-import type { BlockOf, BlockResult, BlockType } from '../block.ts';
+import { presentTexts } from '../../text/present-texts.ts';
+import { quoted } from '../../text/wording.ts';
+import type { BlockOf, BlockResult, BlockType, BlockWarning } from '../block.ts';
 import type { askEntries } from '../catalog/ask-entries.ts';
 import type { PropSpec } from '../catalog/catalog-entry.ts';
 import type { displayEntries } from '../catalog/display-entries.ts';
@@ -33,7 +35,7 @@ export type Normalized<Type extends BlockType> = Partial<BlockOf<Type>> | string
 export type Normalizer<Type extends BlockType> = (
   block: Draft<Type>,
   source: JsonObject,
-  warnings: string[],
+  warnings: BlockWarning[],
   nested: NormalizeNested,
 ) => Normalized<Type>;
 
@@ -41,16 +43,22 @@ export type Normalizer<Type extends BlockType> = (
 export function shownOf<Item>(
   items: readonly Item[],
   { max, what, others = 'the others go into another block' }: { max: number; what: string; others?: string },
-  warnings: string[],
+  warnings: BlockWarning[],
 ): Item[] {
-  if (items.length > max) warnings.push(`only ${max} of ${items.length} ${what} are shown: ${others}`);
+  const shown = `${max} of ${items.length} ${what} are shown`;
+  if (items.length > max) warnings.push({ text: `only ${shown}: ${others}`, shown: `Only ${shown}.` });
   return items.slice(0, max);
 }
 
-/** The same for whoever looks at the block, before its agent can send the others. */
-export function leftOutText(warnings: readonly string[]): string {
-  const shown = warnings.flatMap((warning) => /^only (\d+ of \d+ .+) are shown:/.exec(warning)?.[1] ?? []);
-  return shown.length > 0 ? `Only ${shown.join(' and ')} are shown.` : '';
+/** What another version of the app may have written, or an agent by mistake: its reader is told of it in either case. */
+export function unknownValue(text: string, called: string | false, written: unknown): BlockWarning {
+  if (!called) return { text };
+  const word = typeof written === 'string' ? ` ${quoted(written, 40)}` : '';
+  return { text, shown: `Not known here: ${called}${word}.`, changes: true };
+}
+
+export function leftOutText(warnings: readonly BlockWarning[]): string {
+  return [...new Set(presentTexts(warnings.map(({ shown }) => shown)))].join(' ');
 }
 
 /** Normalizes a block that stands inside another. */

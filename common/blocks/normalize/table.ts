@@ -1,6 +1,6 @@
 import { eachField } from '../../columns.ts';
 import { isPlainObject, type JsonObject } from '../../json.ts';
-import type { TableColumn } from '../block.ts';
+import type { BlockWarning, TableColumn } from '../block.ts';
 import { uiLimits } from '../limits.ts';
 import { cellText, firstText, scalarText } from '../values/loose-values.ts';
 import { type Draft, type Normalized, shownOf } from './normalizer.ts';
@@ -8,7 +8,7 @@ import { type Draft, type Normalized, shownOf } from './normalizer.ts';
 /** Every row is filled up to the columns, so without a limit one fence could unfold into millions of cells. */
 const maxColumns = 100;
 
-export function table(block: Draft<'table'>, source: JsonObject, warnings: string[]): Normalized<'table'> {
+export function table(block: Draft<'table'>, source: JsonObject, warnings: BlockWarning[]): Normalized<'table'> {
   const allRows = firstList(block.rows, source.data);
   const allColumns = columnsOf(firstList(block.columns, source.headers), allRows);
   const columns = shownOf(allColumns, { max: maxColumns, what: 'columns' }, warnings);

@@ -1,12 +1,12 @@
 import { isPlainObject, type JsonObject } from '../../json.ts';
-import type { BlockResult, DisplayBlock, Tab } from '../block.ts';
+import type { BlockResult, BlockWarning, DisplayBlock, Tab } from '../block.ts';
 import { firstText, objectList, scalarText } from '../values/loose-values.ts';
 import type { Draft, Normalized, NormalizeNested } from './normalizer.ts';
 
 export function tabs(
   block: Draft<'tabs'>,
   source: JsonObject,
-  warnings: string[],
+  warnings: BlockWarning[],
   normalize: NormalizeNested,
 ): Normalized<'tabs'> {
   const nested: NormalizeNested = (value) => {

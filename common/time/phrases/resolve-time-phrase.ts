@@ -1,5 +1,6 @@
 import { splitWords } from '../../text/fold-text.ts';
 import { addDays, localInstant } from '../local-time.ts';
+import { startOfWeek, weekdays } from '../week.ts';
 import { freeAfter, isDoubtful, isGerman, isOfOtherMatter, type Said } from './doubts.ts';
 import { hourEnding, hourLeads } from './other-languages.ts';
 import { hourAndMinutes } from './rules.ts';
@@ -211,8 +212,7 @@ function midnightOf(day: DayToken | WeekdayToken, reading: Reading): number {
 
 function dateOf(day: DayToken | WeekdayToken, { today }: Reading): string {
   if (day.kind === 'day') return day.date;
-  // Weeks begin on Monday.
-  if (day.week === 'after') return addDays(today.date, 7 + ((day.weekday + 6) % 7) - ((today.weekday + 6) % 7));
+  if (day.week === 'after') return addDays(startOfWeek(today.date), 7 + weekdays.indexOf(day.weekday));
   const ahead = (day.weekday - today.weekday + 7) % 7;
   return addDays(today.date, ahead === 0 && day.week === 'next' ? 7 : ahead);
 }

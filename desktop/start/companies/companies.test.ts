@@ -8,13 +8,13 @@ import { dayMs } from '../../../common/time/durations.ts';
 import { listCompanies } from '../../../machine/companies/companies.ts';
 import { runtimeLock } from '../../../machine/companies/running-company.ts';
 import { writeRuntimeJson } from '../../../machine/companies/runtime-json.ts';
+import { stopOtherCompanies } from '../../../machine/companies/stop-other-companies.ts';
 import { holdFile } from '../../../machine/files/hold-file.ts';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
 import { AppCommand } from '../app-command.ts';
 import { CompanyActions } from './company-actions.ts';
 import { startPeers } from './launcher-peers.ts';
 import { markRemoved } from './removal-mark.ts';
-import { stopOtherCompanies } from './stop-others.ts';
 import { type SweepOptions, sweepRemoved } from './sweep-removed.ts';
 
 /** The first company, and two others beside it. */
@@ -116,7 +116,7 @@ test('one company that is slow to start is named, and keeps the emergency stop f
   let now = Date.now();
   const clock = vi.spyOn(Date, 'now').mockImplementation(() => (now += 2000));
   onTestFinished(() => clock.mockRestore());
-  await expect(stopOtherCompanies({ companies, dataDir: companies.first })).rejects.toThrow(/^no answer from [^,]+$/);
+  expect(await stopOtherCompanies({ companies, dataDir: companies.first })).toMatchObject({ goOn: ['studio'] });
 });
 
 test('removed companies go to the recycle bin once nobody runs them; of the first, all but its folder', async () => {

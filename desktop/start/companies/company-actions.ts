@@ -6,6 +6,7 @@ import { OstrelError, throwBadRequest, throwUnavailable } from '../../../common/
 import { asObject, asText, type JsonObject } from '../../../common/json.ts';
 import { companyStarts, type OpenedCompany } from '../../../common/records/company.ts';
 import { hourMs, minuteMs, secondMs } from '../../../common/time/durations.ts';
+import { askCompanyRuntime } from '../../../machine/companies/call-company-runtime.ts';
 import {
   companyFolder,
   freeCompanyId,
@@ -16,7 +17,6 @@ import {
 import { runningCompany } from '../../../machine/companies/running-company.ts';
 import type { AppCommand } from '../app-command.ts';
 import { startWord, words } from '../launch/launch-words.ts';
-import { askCompanyRuntime } from './call-company-runtime.ts';
 import { isRemoved, markRemoved } from './removal-mark.ts';
 
 interface CompanyActionsOptions {

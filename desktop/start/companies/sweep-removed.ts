@@ -5,10 +5,9 @@ import type { AppFacts } from '../../../common/desktop/host-adapter.ts';
 import { errorText } from '../../../common/errors.ts';
 import { hourMs, secondMs } from '../../../common/time/durations.ts';
 import { companyFolder, companyIds, removalMark } from '../../../machine/companies/companies.ts';
+import { instanceLock, isHeld } from '../../../machine/companies/is-held.ts';
 import { holdFile } from '../../../machine/files/hold-file.ts';
 import { freePath } from '../../../machine/files/numbered-paths.ts';
-import { isHeld } from '../data-folder/is-held.ts';
-import { instanceLock } from '../launch/single-instance.ts';
 import { isRemoved, readRemovalMark } from './removal-mark.ts';
 
 export interface SweepOptions {

@@ -4,10 +4,10 @@ import { attempt } from '../../../common/attempt.ts';
 import { dropUndefined } from '../../../common/columns.ts';
 import { systemErrorCode } from '../../../common/errors.ts';
 import type { OldProfileNote } from '../../../common/records/old-profile-note.ts';
+import { isHeld } from '../../../machine/companies/is-held.ts';
 import { writeOldProfileNote } from '../../../machine/companies/old-profile-note.ts';
 import { asideFolder, startFreshFolder } from './exchange-folders.ts';
 import { findDataProblem, legacyFolder } from './find-data-problem.ts';
-import { isHeld } from './is-held.ts';
 
 export interface FolderFacts {
   dataDir: string;

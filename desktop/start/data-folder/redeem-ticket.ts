@@ -3,13 +3,13 @@ import { basename, dirname } from 'node:path';
 import { attempt } from '../../../common/attempt.ts';
 import { dropUndefined } from '../../../common/columns.ts';
 import type { OldProfileNote } from '../../../common/records/old-profile-note.ts';
+import { isHeld } from '../../../machine/companies/is-held.ts';
 import { readOldProfileNote, writeOldProfileNote } from '../../../machine/companies/old-profile-note.ts';
 import { samePath } from '../../../machine/files/path-keys.ts';
 import type { FolderFacts } from './check-data-folder.ts';
 import { dataSchema, hasDataFile, knownSchema, oldestSchema } from './data-schema.ts';
 import { asideFolder, exchangeFolders, Stranded, startFreshFolder } from './exchange-folders.ts';
 import { isOldLayout, legacyFolder } from './find-data-problem.ts';
-import { isHeld } from './is-held.ts';
 import { takeTicket } from './repair-ticket.ts';
 
 export type Redeemed =

@@ -2,10 +2,10 @@ import { lstatSync, symlinkSync } from 'node:fs';
 import { hostname } from 'node:os';
 import { expect, onTestFinished, test } from 'vitest';
 import { deferred } from '../../../common/deferred.ts';
+import { isHeld, marks } from '../../../machine/companies/is-held.ts';
 import { holdFile } from '../../../machine/files/hold-file.ts';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
-import { isHeld } from '../data-folder/is-held.ts';
-import { marks, type OtherStart, SingleInstance } from './single-instance.ts';
+import { type OtherStart, SingleInstance } from './single-instance.ts';
 
 test('a second start tells the first one and ends, or follows it; a crashed one holds nobody up', async () => {
   const dataDir = tempFolder();

@@ -6,6 +6,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { attempt } from '../../../common/attempt.ts';
 import { asText, isPlainObject, tryParseJson } from '../../../common/json.ts';
 import { secondMs } from '../../../common/time/durations.ts';
+import { instanceLock, marks } from '../../../machine/companies/is-held.ts';
 import { sha256Hex } from '../../../machine/encodings.ts';
 import { holdFile } from '../../../machine/files/hold-file.ts';
 
@@ -23,7 +24,6 @@ export interface OtherStart {
 export type StartAnswer = (typeof answers)[number];
 
 const answers = ['here', 'ending', 'elsewhere'] as const;
-const lockFile = 'lockfile';
 const maxChars = 1_000;
 const tellMs = 5 * secondMs;
 /** A busy PC may take that long. */
@@ -55,7 +55,7 @@ export class SingleInstance {
     const begun = Date.now();
     let patience = silentMs;
     for (let wait = waitMs; ; wait = 0) {
-      const lock = holdFile(join(dataDir, lockFile), wait);
+      const lock = holdFile(instanceLock(dataDir), wait);
       if (lock) return SingleInstance.#hold(dataDir, lock);
       // It may have taken the folder only just now, or be about to leave it.
       const answer = await tellRunning(dataDir, start);
@@ -122,15 +122,6 @@ export class SingleInstance {
     this.#missed.push(other);
     return 'here';
   }
-}
-
-/** Links that lead nowhere, as a browser leaves them in its profile: who holds the folder, and where to reach it. */
-export function marks(dataDir: string): { holder: string; socket: string } {
-  return { holder: join(dataDir, 'SingletonLock'), socket: join(dataDir, 'SingletonSocket') };
-}
-
-export function instanceLock(dataDir: string): string {
-  return join(dataDir, lockFile);
 }
 
 function pipeOf(dataDir: string): string {

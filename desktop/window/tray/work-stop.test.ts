@@ -45,7 +45,7 @@ function playedTray() {
   tray.create();
   const notices: string[] = [];
   const logged: string[] = [];
-  const stopOthers = vi.fn(async () => {});
+  const stopOthers = vi.fn(async () => ({ goOn: [] as string[] }));
   const workStop = new WorkStop({
     rpc,
     stopOthers,
@@ -115,15 +115,15 @@ test('a stop that another company does not follow is no success, and holds up no
   const other = deferred<void>();
   stopOthers.mockImplementationOnce(async () => {
     await other.promise;
-    throw new Error('no answer from studio');
+    return { goOn: ['Studio'] };
   });
   answers['work.stop'] = { stopped: true, working: false, at: 5 };
   const stopping = workStop.stop();
   await vi.waitFor(() => expect(labels()[1]).toBe('Resume agent work'));
   other.resolve();
   await stopping;
-  expect(notices).toEqual([expect.stringMatching(/^Agent work was not stopped: /)]);
-  expect(logged).toEqual(['agent work not stopped: no answer from studio']);
+  expect(notices).toEqual(['Agent work goes on in Studio: All else has stopped. Stop it in its window.']);
+  expect(logged).toEqual(['agent work goes on in other companies: 1']);
 });
 
 test('the tray counts what waits, and "Quit" names what rings next', () => {

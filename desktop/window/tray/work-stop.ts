@@ -1,9 +1,10 @@
 import { attempt } from '../../../common/attempt.ts';
 import { errorText } from '../../../common/errors.ts';
-import { unreachedText, type WorkState } from '../../../common/records/work-state.ts';
+import { goesOnTexts, unreachedText, type WorkState } from '../../../common/records/work-state.ts';
 import { countOf, firstChars } from '../../../common/text/cut-text.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { type Timers, unrefTimers } from '../../../common/time/timers.ts';
+import type { OthersStopped } from '../../../machine/companies/stop-other-companies.ts';
 import type { Shortcuts } from '../../platform/services.ts';
 import type { RuntimeClient } from '../../runtime/runtime-client.ts';
 import { stopShortcut } from './stop-shortcut.ts';
@@ -14,8 +15,8 @@ interface WorkStopOptions {
   shortcuts: Shortcuts | undefined;
   tray: Pick<TrayIcon, 'setWorkStop'>;
   notify(title: string, body: string): void;
-  /** Stops the other companies of this PC. Fails when one goes on. */
-  stopOthers?(): Promise<void>;
+  /** Stops the other companies of this PC. */
+  stopOthers?(): Promise<Pick<OthersStopped, 'goOn'>>;
   log(line: string): void;
   timers?: Timers;
 }
@@ -74,12 +75,17 @@ export class WorkStop {
   async #stop(): Promise<void> {
     const { rpc, notify, log, stopOthers } = this.options;
     // This company's own stop waits for no other one.
-    const others = stopOthers?.().catch((error: unknown) => error);
+    const others = stopOthers?.();
+    others?.catch(() => {});
     try {
       const state = await rpc.call('work.stop');
       this.#apply(state);
-      const failure = await others;
-      if (failure) throw failure;
+      const { goOn = [] } = (await others) ?? {};
+      if (goOn.length > 0) {
+        const { title, body } = goesOnTexts(goOn);
+        log(`agent work goes on in other companies: ${goOn.length}`);
+        return notify(title, body);
+      }
       const ended = state.stoppedRuns ?? 0;
       const runs = ended > 0 ? `${countOf(ended, 'running turn')} ${ended === 1 ? 'was' : 'were'} ended. ` : '';
       const unreached = unreachedText(state);

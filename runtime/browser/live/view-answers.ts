@@ -58,24 +58,27 @@ function browserState(sent: unknown): AgentBrowserState {
   });
 }
 
-function takeoverIn({ since, waiting, by }: JsonObject): NonNullable<AgentBrowserState['takeover']> {
+type Takeover = NonNullable<AgentBrowserState['takeover']>;
+
+function takeoverIn({ since, waiting, by }: JsonObject): Takeover {
   const held = { since: asNumber(since) ?? 0, waiting: waiting === true };
-  return isPlainObject(by) ? { ...held, by: holderIn(by) } : held;
+  return eachField<Takeover>({ ...held, by: isPlainObject(by) ? holderIn(by) : undefined });
 }
 
 function holderIn({ person, name, device, window, site }: JsonObject): BrowserHolder {
   const place = { device: textIn(device), window: textIn(window), site: textIn(site) };
-  return dropUndefined<BrowserHolder>({ person: asText(person), name: asText(name), ...place });
+  return eachField<BrowserHolder>({ person: asText(person), name: asText(name), ...place });
 }
 
 function browserFrame(sent: JsonObject): AgentBrowserFrame {
-  return { ...frameIn(sent), agentId: asText(sent.agentId), ...(sent.held === true && { held: true }) };
+  const [frame, held] = [frameIn(sent), sent.held === true || undefined];
+  return eachField<AgentBrowserFrame>({ ...frame, site: frame.site, agentId: asText(sent.agentId), held });
 }
 
 function frameIn({ tab, data, width, height, at, site }: JsonObject): LiveFrame {
   const size = { width: asNumber(width) ?? 0, height: asNumber(height) ?? 0 };
   const picture = { tab: asText(tab), data: asText(data), ...size, at: asNumber(at) ?? 0 };
-  return dropUndefined<LiveFrame>({ ...picture, site: textIn(site) });
+  return eachField<LiveFrame>({ ...picture, site: textIn(site) });
 }
 
 function tabState(sent: unknown): SideTabState {

@@ -112,6 +112,18 @@ test('a calendar that is made later is read too, and the person says which one t
     calendarSources.update(id, { takesNew: shop?.id });
   }
   expect(titles()).toEqual(['R&D', 'Fair']);
+
+  // It is deleted: of two that are left, none takes its place by itself.
+  pages['/home/'] = answers['/home/'] ?? '';
+  clock.advance(minuteMs);
+  expect(await calendarSources.sync(undefined)).toMatchObject([{ status: 'ok', writable: false }]);
+  expect([choice(), calendarSources.whyNot(id)]).toEqual([
+    ['mine', 'personal'],
+    expect.stringContaining('says which of the others takes them'),
+  ]);
+  expect(calendarSources.update(id, { takesNew: calendarSources.list('human')[0]?.calendars?.[0]?.id })).toMatchObject({
+    writable: true,
+  });
 });
 
 test('a new password goes into the same account, also when that is added again', async () => {

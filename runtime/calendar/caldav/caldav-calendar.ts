@@ -31,6 +31,8 @@ import { eventsRequest, readMultistatus, xmlText } from './dav-xml.ts';
 import { pathOf } from './discover-caldav.ts';
 
 const noCalendarText = 'This CalDAV account has no calendar Tamsel may write to.';
+const lostCalendarText =
+  'The calendar that took new appointments is no longer there or only reads. Settings › Calendar says which of the others takes them.';
 /** For an object that holds a single entry, whenever that is. */
 const anyTime: ReadWindow = { from: Date.UTC(1900, 0), to: Date.UTC(9000, 0) };
 const yearMs = 366 * dayMs;
@@ -61,7 +63,9 @@ export class CalDavCalendar implements CalendarProvider {
   }
 
   cannotWrite({ id }: CalendarSource): string | undefined {
-    return readDavState(this.parts.sources.state(id)).writeHref ? undefined : noCalendarText;
+    const { writeHref, writable } = readDavState(this.parts.sources.state(id));
+    if (writeHref && (!writable || Object.hasOwn(writable, writeHref))) return undefined;
+    return Object.keys(writable ?? {}).length > 1 ? lostCalendarText : noCalendarText;
   }
 
   async put(source: CalendarSource, meeting: MeetingInput): Promise<Written<ProviderEntry>> {
@@ -109,7 +113,7 @@ export class CalDavCalendar implements CalendarProvider {
         const after = await this.#find(account, answered, found);
         const facts: EachField<Omit<Answered, 'entry'>> = {
           tellsOthers: written.tellsOthers,
-          answered: isSeriesObject(text) ? (isDate ? 'date' : 'series') : undefined,
+          reach: isSeriesObject(text) ? (isDate ? 'date' : 'series') : undefined,
           leftComment: comment ? true : undefined,
         };
         if (after) return { entry: davEntry(after, path, written.etag), ...facts };

@@ -8,7 +8,7 @@ import { modelFetch } from '../../net/outgoing/model-fetch.ts';
 import type { Services } from '../../services.ts';
 import { storedAccess } from '../texts.ts';
 import { CalDavClient, type DavAnswer, type DavRequest, davError } from './dav-client.ts';
-import { calendarToWrite, type DavCalendar, listCalendars } from './discover-caldav.ts';
+import { calendarToWrite, type DavCalendar, isAmong, listCalendars } from './discover-caldav.ts';
 
 /** What is kept of a connected account. The password lies in the vault. */
 export interface DavState {
@@ -85,7 +85,10 @@ export class DavAccount {
     const listed = (await listCalendars(this.client, new URL(home, server))) ?? [];
     if (!listed.some(({ path }) => calendars.includes(path))) return this;
     const tellsOthers = await this.#tellsOthers(home);
-    return new DavAccount({ ...this.state, home, tellsOthers, ...keptCalendars(listed, writeHref) }, this.client);
+    return new DavAccount(
+      { ...this.state, home, tellsOthers, ...keptCalendars(listed, stillChosen(listed, writeHref)) },
+      this.client,
+    );
   }
 
   send(method: string, path: string, request?: DavRequest): Promise<DavAnswer> {
@@ -122,15 +125,22 @@ export class DavAccount {
   }
 }
 
-/** What is kept of the calendars that were found. `chosen` takes the new entries for as long as it can. */
+/** Once it is gone, only a sole other one takes its place: of several, the person says which. */
+function stillChosen(found: readonly DavCalendar[], chosen: string | undefined): string | undefined {
+  const writable = found.filter((calendar) => calendar.writable);
+  const [sole, ...others] = writable;
+  return sole && (others.length === 0 || isAmong(writable, chosen)) ? calendarToWrite(found, chosen) : chosen;
+}
+
+/** What is kept of the calendars that were found. `writeHref` takes the new entries. */
 export function keptCalendars(
   found: readonly DavCalendar[],
-  chosen: string | undefined,
+  writeHref: string | undefined,
 ): Pick<DavState, 'calendars' | 'writeHref' | 'writable'> {
   const writable = found.filter((calendar) => calendar.writable);
   return {
     calendars: found.map(({ path }) => path),
-    writeHref: calendarToWrite(found, chosen),
+    writeHref,
     writable: Object.fromEntries(writable.map(({ path, name }) => [path, firstChars(name, 80) || path])),
   };
 }

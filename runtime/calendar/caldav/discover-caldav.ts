@@ -181,11 +181,15 @@ function calendarOf({ href, prop }: DavResponse, base: string, origin: string): 
   return { path: pathOf(url), name: xmlText(prop, 'displayname') ?? '', writable };
 }
 
+export function isAmong(calendars: readonly DavCalendar[], wanted: string | undefined): boolean {
+  const bare = (path: string) => path.replace(/\/$/, '');
+  return !!wanted && calendars.some(({ path }) => bare(path) === bare(wanted));
+}
+
 export function calendarToWrite(calendars: readonly DavCalendar[], usual: string | undefined): string | undefined {
   const writable = calendars.filter((calendar) => calendar.writable);
-  const bare = (path = '') => path.replace(/\/$/, '');
   const chosen =
-    writable.find(({ path }) => usual && bare(path) === bare(usual)) ??
+    writable.find((calendar) => isAmong([calendar], usual)) ??
     writable.find(({ name }) => usualNames.test(name)) ??
     writable[0];
   return chosen?.path;

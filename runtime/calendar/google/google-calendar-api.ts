@@ -2,6 +2,7 @@ import { asObject, asObjects, asText, type JsonObject } from '../../../common/js
 import { HttpFailure, UnreadableAnswer } from '../../net/outgoing/http-json.ts';
 import type { BlocksApi } from '../blocks/google-block-writer.ts';
 import { jsonRequest } from '../sign-in/json-request.ts';
+import { emailAddressOf } from '../who/calendar-who.ts';
 import type { GoogleEvent } from './google-event.ts';
 
 type Query = Record<string, string>;
@@ -51,6 +52,17 @@ export class GoogleCalendarApi implements BlocksApi {
         return { items, summary, nextSyncToken: asText(answer.nextSyncToken) || undefined, complete: true };
     }
     return { items, summary, complete: false };
+  }
+
+  /** The account's, as its own entries name it. */
+  async address(): Promise<string | undefined> {
+    const query = { maxResults: '250', fields: 'summary,items/organizer' };
+    const asked = this.#call('GET', eventsPath(primaryCalendar), { query });
+    // The person may have allowed no reading.
+    const { summary, items } = asObject(await asked.catch(onStatus(403, async () => undefined)));
+    const hosts = asObjects(items).map(({ organizer }) => asObject(organizer));
+    const own = hosts.find(({ self, email }) => self === true && email);
+    return emailAddressOf(asText(own?.email ?? summary));
   }
 
   async createCalendar(summary: string, timeZone: string): Promise<string> {

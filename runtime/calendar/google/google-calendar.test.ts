@@ -215,6 +215,17 @@ test('of agents that want the same free hour at once one gets it, and the others
   expect(() => services.calendar.remove(entries()[0]!.id, 'human')).toThrow('its tool calendar.meeting');
 });
 
+test('an agent hears that it moved or cancelled one date of a series, and not the series', async () => {
+  const { services, entries } = await connected({ id: 'class_20260303T090000Z', recurringEventId: 'class' });
+  services.settings.update({ security: { mode: 'trust' } });
+  const call = toolsOf(services, services.agents.create({ name: 'Ada', createdBy: 'human' }).id);
+  for (const step of [{ action: 'change', start: '2026-03-04 10:00' }, { action: 'cancel' }])
+    expect((await call('calendar.meeting', { ...step, ...asSeen(entries()[0]) })).text).toContain(
+      'one date of a series',
+    );
+  expect(entries()).toEqual([]);
+});
+
 test.each([
   [undefined, 'date', 'needsAction', 'declined'],
   [true, 'series', 'declined', 'needsAction'],
@@ -225,7 +236,7 @@ test.each([
   const { google, calendarSources, entries } = await connected(date);
   google.store({ ...time, ...invitation, id: 'class' });
   const reply = { answer: 'declined', wholeSeries } as const;
-  expect(await calendarSources.meetings.reply(asSeen(entries()[0]), reply)).toMatchObject({ answered });
+  expect(await calendarSources.meetings.reply(asSeen(entries()[0]), reply)).toMatchObject({ reach: answered });
   const answers = ['class', date.id].map((id) => google.event(id)?.attendees);
   expect(answers).toMatchObject([[{ responseStatus: ofSeries }], [{ responseStatus: ofDate }]]);
 });
@@ -241,4 +252,36 @@ test('an entry takes the time that it is marked with at Google', async () => {
   expect(busy).toEqual([
     { startAt: Date.parse('2026-03-04T00:00:00+01:00'), endAt: Date.parse('2026-03-05T00:00:00+01:00') },
   ]);
+});
+
+test('a calendar that was connected without permission to read counts as unread, not as free', async () => {
+  const { services, calendarSources, signIn, source } = await connected({ id: 'a' });
+  signIn.answer = { scope: 'https://www.googleapis.com/auth/calendar.app.created' };
+  const { google: consent } = calendarSources.signIns;
+  await fetch((await consent.connect()).authUrl);
+  await expect.poll(() => consent.waiting).toBe(false);
+  services.clock.advance(60_000);
+  await calendarSources.freshen();
+  expect(source()).toMatchObject({ status: 'reconnect', error: expect.stringContaining('permission to read') });
+  expect(calendarSources.unread('human')).toEqual(['dana@example.org']);
+});
+
+test('another Google account does not take the place of the connected one', async () => {
+  const { google, calendarSources, titles, sync, signIn } = await connected({ id: 'a', summary: 'Plan' });
+  const { google: consent } = calendarSources.signIns;
+  const again = async () => {
+    const { authUrl } = await consent.connect();
+    await fetch(authUrl);
+    await expect.poll(() => consent.waiting).toBe(false);
+    return consent.lastError;
+  };
+  expect(await again()).toBeUndefined();
+  google.store({ ...time, id: 'b', summary: 'Other', organizer: { self: true, email: 'kim@example.org' } });
+  expect(await again()).toMatch(/signed in as kim@example.org, and "dana@example.org" is a calendar of dana@/);
+  google.intrude = () => ({ status: 503 });
+  expect(await again()).toContain('did not say whose');
+  google.intrude = undefined;
+  google.store({ ...time, id: 'b', summary: 'Other' });
+  await sync();
+  expect([titles(), signIn.asked.at(-1)?.grant_type]).toEqual([['Plan', 'Other'], 'authorization_code']);
 });

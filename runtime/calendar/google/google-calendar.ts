@@ -1,6 +1,7 @@
+import { dropUndefined } from '../../../common/columns.ts';
 import { calendarKinds } from '../../../common/connectors/calendar-kinds.ts';
 import { OstrelError } from '../../../common/errors.ts';
-import { asNumber, asText } from '../../../common/json.ts';
+import { asNumber, asText, type JsonObject } from '../../../common/json.ts';
 import type { NothingElse } from '../../../common/nothing-else.ts';
 import type { CalendarEntry } from '../../../common/records/calendar-entry.ts';
 import type { CalendarSource } from '../../../common/records/calendar-source.ts';
@@ -40,7 +41,14 @@ export class GoogleCalendar implements CalendarProvider {
     private readonly parts: ProviderParts,
   ) {
     this.#preset = googleSignIn(services.outside.addresses);
-    this.consent = new LoopbackConsent(services, parts, { preset: this.#preset, clients: googleClients(services) });
+    this.consent = new LoopbackConsent(services, parts, {
+      preset: this.#preset,
+      clients: googleClients(services),
+      describe: async (token) => {
+        const api = new GoogleCalendarApi(services.outside.addresses.googleCalendar, async () => token);
+        return { state: dropUndefined<JsonObject>({ address: await api.address() }) };
+      },
+    });
   }
 
   api({ id, secretId = '' }: CalendarSource): GoogleCalendarApi {
@@ -54,8 +62,13 @@ export class GoogleCalendar implements CalendarProvider {
   }
 
   async read(source: CalendarSource, window: ReadWindow, zone: string): Promise<ReadResult> {
-    if (!this.#mayDo(source, 'calendar.events.readonly')) return { upserts: [], removals: [] };
+    if (this.cannotRead(source)) return { upserts: [], removals: [] };
     return (await this.#readChanges(source, window, zone)) ?? this.#readAll(source, window, zone);
+  }
+
+  cannotRead(source: CalendarSource): string | undefined {
+    if (this.#mayDo(source, 'calendar.events.readonly')) return undefined;
+    return 'Google Calendar was connected without permission to read events. Connect it again to allow it.';
   }
 
   cannotWrite(source: CalendarSource): string | undefined {
@@ -75,22 +88,26 @@ export class GoogleCalendar implements CalendarProvider {
     if (!now) return undefined;
     const patch = (fields: object, { id: patched = id, etag } = event) =>
       api.patchEvent(primaryCalendar, patched, { ...fields }, writeQuery, etag).catch(ifChanged);
+    const reach = event.recurringEventId ? 'date' : undefined;
     return {
       now,
-      change: async (change) => this.#written(await patch(changedEventFields(event, change, this.parts.zone()))),
+      change: async (change) => {
+        const changed = await patch(changedEventFields(event, change, this.parts.zone()));
+        return { ...this.#written(changed), reach };
+      },
       remove: async (comment) => {
         await api.deleteEvent(primaryCalendar, id, { sendUpdates: 'all' }, event.etag).catch(ifChanged);
-        return { entry: undefined, tellsOthers: true, leftComment: comment ? true : undefined };
+        return { entry: undefined, tellsOthers: true, leftComment: comment ? true : undefined, reach };
       },
       reply: async ({ answer, comment, wholeSeries, ...others }) => {
         others satisfies NothingElse;
         const { recurringEventId: seriesId } = event;
         const series = wholeSeries && seriesId ? await api.getEvent(primaryCalendar, seriesId) : undefined;
         const patched = await patch(answeredFields(series ?? event, answer, comment), series);
-        const answered = seriesId ? (series ? 'series' : 'date') : undefined;
+        const answered = series ? 'series' : reach;
         // What the person declined leaves their calendar.
-        if (answer === 'declined') return { entry: undefined, tellsOthers: true, answered };
-        return { ...this.#written(series ? await api.getEvent(primaryCalendar, id) : patched), answered };
+        if (answer === 'declined') return { entry: undefined, tellsOthers: true, reach: answered };
+        return { ...this.#written(series ? await api.getEvent(primaryCalendar, id) : patched), reach: answered };
       },
     };
   }

@@ -132,7 +132,7 @@ test('an invitation is answered, a meeting cancelled, and other people’s free 
   outlook.intrude = ({ line }) => (line.startsWith('POST /me/events/s/') ? { status: 202 } : undefined);
   await meetings.reply(asSeen(invited), { answer: 'tentative', wholeSeries: true });
   const accepted = await meetings.reply(asSeen(invited), { answer: 'accepted', comment: 'Yes' });
-  expect(accepted).toMatchObject({ answered: 'date', tellsOthers: true, entry: { meeting: { response: 'accepted' } } });
+  expect(accepted).toMatchObject({ reach: 'date', tellsOthers: true, entry: { meeting: { response: 'accepted' } } });
   expect((await meetings.reply(asSeen(accepted.entry), { answer: 'declined' })).entry).toBeUndefined();
   await calendarSources.meetings.remove(asSeen(mine), 'Ill');
   expect(entries()).toEqual([]);

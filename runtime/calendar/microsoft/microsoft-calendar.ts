@@ -67,25 +67,26 @@ export class MicrosoftCalendar implements CalendarProvider {
     const event = await api.get(id).catch(ifGone);
     const now = event && graphEntry(event, this.parts.zone());
     if (!now) return undefined;
+    const reach = event.seriesMasterId ? 'date' : undefined;
     return {
       now,
       change: async (change) => {
         const html = change.notes !== undefined && event.isOnlineMeeting ? await api.getBody(id) : undefined;
         await api.change(id, changedEventFields(event, change, this.#account(source), html));
-        return this.#readBack(api, id);
+        return { ...(await this.#readBack(api, id)), reach };
       },
       remove: async (comment) => {
         await (comment && event.attendees?.length ? api.cancel(id, comment) : api.remove(id));
-        return { entry: undefined, tellsOthers: true };
+        return { entry: undefined, tellsOthers: true, reach };
       },
       reply: async ({ answer, comment, wholeSeries, ...others }) => {
         others satisfies NothingElse;
         const { seriesMasterId: seriesId } = event;
         await api.respond((wholeSeries && seriesId) || id, answerActions[answer], comment);
-        const answered = seriesId ? (wholeSeries ? 'series' : 'date') : undefined;
+        const answered = seriesId && wholeSeries ? 'series' : reach;
         // What the person declined leaves their calendar.
-        if (answer === 'declined') return { entry: undefined, tellsOthers: true, answered };
-        return { ...(await this.#readBack(api, id)), answered };
+        if (answer === 'declined') return { entry: undefined, tellsOthers: true, reach: answered };
+        return { ...(await this.#readBack(api, id)), reach: answered };
       },
     };
   }

@@ -2,9 +2,10 @@ import { dropUndefined } from '../../../common/columns.ts';
 import { calendarKinds } from '../../../common/connectors/calendar-kinds.ts';
 import { errorText, OstrelError, throwUnavailable } from '../../../common/errors.ts';
 import { humanId, newId } from '../../../common/ids.ts';
-import type { JsonObject } from '../../../common/json.ts';
+import { asText, type JsonObject } from '../../../common/json.ts';
 import type { CalendarSignIn, CalendarSource } from '../../../common/records/calendar-source.ts';
 import { cutText, firstChars } from '../../../common/text/cut-text.ts';
+import { quoted } from '../../../common/text/wording.ts';
 import {
   type ConsentAnswer,
   type LoopbackListener,
@@ -122,7 +123,8 @@ export class LoopbackConsent {
         error instanceof OstrelError
           ? [error.message, error.code]
           : [`${calendarKinds[kind].name} was not connected.`, 'error'];
-      this.lastError = this.options.clients.isBuiltIn(clientId) ? `${text} ${ownAppHint}` : text;
+      const mayNeedOwnApp = reason !== 'conflict' && this.options.clients.isBuiltIn(clientId);
+      this.lastError = mayNeedOwnApp ? `${text} ${ownAppHint}` : text;
       this.services.log.info('calendar consent ended without a connection', { kind, reason });
     }
     if (this.#open !== listener) return;
@@ -142,6 +144,14 @@ export class LoopbackConsent {
     const account = await this.#describe(tokens.accessToken);
 
     const before = this.#source();
+    const was = before && sources.state(before.id).address;
+    if (was && !account) {
+      throwUnavailable(
+        `${calendarKinds[kind].account} did not say whose account this is. Nothing was changed; try again.`,
+      );
+    }
+    const is = account?.state?.address;
+    if (before && was && is && was !== is) throw otherAccount(before, asText(was), asText(is));
     if (before) this.tokens.forget(before.id);
     const secretId = await saveRefreshToken(secrets, preset, tokens.refreshToken, before?.secretId);
     // Looked up again: the person may have removed it meanwhile.
@@ -152,13 +162,14 @@ export class LoopbackConsent {
       const state = sources.state(id);
       if (known) {
         const isOtherClient = state.clientId !== clientId;
-        const fresh = isOtherClient ? { syncToken: null, writeCalendarId: null } : {};
+        const isSurelySame = !isOtherClient && is !== undefined && was === is;
+        const fresh = { ...(!isSurelySame && { syncToken: null }), ...(isOtherClient && { writeCalendarId: null }) };
         sources.patch(id, { ...signedIn, error: null, ...fresh });
       } else {
-        const label = firstChars(account.label?.trim() ?? '', 80) || calendarKinds[kind].name;
+        const label = firstChars(account?.label?.trim() ?? '', 80) || calendarKinds[kind].name;
         sources.insert({ id, ownerId: humanId, kind, label, visible: true, ...signedIn, createdAt: clock.now() });
       }
-      const { horizon: _, ...kept } = { ...state, ...account.state };
+      const { horizon: _, ...kept } = { ...state, ...account?.state };
       sources.setState(id, { ...kept, clientId, scopes: tokens.granted }, clock.now());
     });
     this.tokens.hold(id, tokens.accessToken, tokens.expiresAt);
@@ -170,13 +181,22 @@ export class LoopbackConsent {
     return this.parts.sources.list(humanId).find(({ kind }) => kind === this.options.preset.kind);
   }
 
-  async #describe(accessToken: string): Promise<{ label?: string; state?: JsonObject }> {
+  /** Nothing when it can't be asked now. */
+  async #describe(accessToken: string): Promise<{ label?: string; state?: JsonObject } | undefined> {
     try {
       return (await this.options.describe?.(accessToken)) ?? {};
     } catch (error) {
       const facts = { kind: this.options.preset.kind, error: cutText(errorText(error), 120) };
       this.services.log.info('calendar account did not describe itself', facts);
-      return {};
+      return undefined;
     }
   }
+}
+
+/** What is written into a calendar goes out in its account's name, so no other one takes its place unasked. */
+function otherAccount({ label }: CalendarSource, was: string, is: string): OstrelError {
+  return new OstrelError(
+    'conflict',
+    `Nothing was changed: you signed in as ${is}, and ${quoted(label, 60)} is a calendar of ${was}. Sign in as ${was}, or remove that calendar first.`,
+  );
 }

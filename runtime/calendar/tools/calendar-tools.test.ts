@@ -63,7 +63,7 @@ async function open(
       },
       reply: async (seen, reply) => {
         given('reply', seen, reply);
-        return { ...written, answered: reply.wholeSeries ? 'series' : 'date' };
+        return { ...written, reach: reply.wholeSeries ? 'series' : 'date' };
       },
       remove: async (seen, comment) => {
         given('remove', seen, comment);

@@ -4,7 +4,7 @@ import { humanId } from '../../../common/ids.ts';
 import { type CalendarEntry, localSource } from '../../../common/records/calendar-entry.ts';
 import { listText } from '../../../common/text/present-texts.ts';
 import { joined, quoted } from '../../../common/text/wording.ts';
-import { parseAddresses } from '../../connectors/mail/mime/mail-address.ts';
+import { writtenAddresses } from '../../connectors/mail/mime/mail-address.ts';
 import type { Services } from '../../services.ts';
 import { personZone } from '../../storage/person-zone.ts';
 import { defineTool } from '../../tools/define-tool.ts';
@@ -40,6 +40,9 @@ const noLinkNote =
 
 const untoldNote =
   "Nobody was told: this calendar's server sends no invitations, changes or answers. The others know only when the person or I write to them.";
+
+const oneDateNote =
+  'This was one date of a series: the others are as they were. The whole series changes in the calendar app.';
 
 const maxTaken = 5;
 
@@ -117,7 +120,7 @@ function readersOf(
   { calendar }: Pick<Services, 'calendar'>,
 ): Addressee[] {
   const host = action === 'answer' && comment ? calendar.repo.get(id)?.meeting?.organizer : undefined;
-  return [...invited, host ?? ''].flatMap((one) => parseAddresses(one).map(({ address }) => ({ address })));
+  return [...invited, host ?? ''].flatMap((one) => writtenAddresses(one).map(({ address }) => ({ address })));
 }
 
 function runAction(args: MeetingArgs, context: ToolContext) {
@@ -274,7 +277,11 @@ async function cancelMeeting(args: MeetingArgs, entry: CalendarEntry, { services
   const guests = guestsOf(entry);
   return dropUndefined({
     ok: true,
-    note: untold(removed, guests) ?? (guests.length > 0 ? uncommented(removed) : undefined),
+    note:
+      joined(' ', [
+        untold(removed, guests) ?? (guests.length > 0 ? uncommented(removed) : undefined),
+        removed.reach === 'date' && oneDateNote,
+      ]) || undefined,
   });
 }
 
@@ -285,7 +292,7 @@ async function answerInvitation(args: MeetingArgs, entry: CalendarEntry, context
   const left = written.entry ? undefined : 'It left the calendar.';
   return dropUndefined({
     ok: true,
-    answered: written.answered && answeredTexts[written.answered],
+    answered: written.reach && answeredTexts[written.reach],
     entry:
       written.entry &&
       entryView(written.entry, undefined, personZone(context.services), context.services.calendarSources),
@@ -353,7 +360,13 @@ function writtenMeeting(
     ok: true,
     entry: entryView(entry, undefined, personZone(context.services), context.services.calendarSources),
     invited: (tellsOthers && invite.length) || undefined,
-    note: joined(' ', [untold(written, others), noLink, besides(entry, context)]) || undefined,
+    note:
+      joined(' ', [
+        untold(written, others),
+        noLink,
+        besides(entry, context),
+        written.reach === 'date' && oneDateNote,
+      ]) || undefined,
   });
 }
 

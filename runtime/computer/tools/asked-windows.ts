@@ -13,7 +13,6 @@ interface AskedWindows {
   onScreen?: string[];
   /** The window that gets its keys: the one in front then, or which the call itself has brought there. */
   front?: number;
-  at: number;
 }
 
 const mostCalls = 200;

@@ -24,6 +24,12 @@ export async function backToWork(context: ToolContext, front: number | undefined
   }
   const windows = await listWindows(context);
   const wasInFront = windows.find(({ hwnd }) => hwnd === front);
-  // What cannot be brought there fails at the step itself.
-  if (wasInFront && !wasInFront.foreground) await computer.focusWindow(wasInFront.hwnd, asking).catch(() => {});
+  if (!wasInFront) return;
+  try {
+    if (!wasInFront.foreground) await computer.focusWindow(wasInFront.hwnd, asking);
+    // The press that answered is no work of theirs elsewhere.
+    computer.looks.note(asking.caller);
+  } catch {
+    // What cannot be brought there fails at the step itself.
+  }
 }

@@ -581,6 +581,39 @@ test('nor does a later step of a batch, unless one before it has taken the keybo
   expect((await call('computer.batch', { steps: [wait, focus, key] })).text).toContain('Ran 3 of 3');
 });
 
+test('a PC that is slow is no yes of the person to where they have gone', async () => {
+  const focused = mail.map((node) => (node.role === 'edit' ? { ...node, focused: true as const } : node));
+  const { asked, services, call, helper } = await screen('gedit', focused, { mode: 'secure' });
+  expect((await asked('computer.key', { keys: 'Tab' }, () => pause(250))).question).toBeDefined();
+  const pressedAt = performance.now();
+  helper.answers.presence = () => ({ idleMs: 5000, pressedMs: performance.now() - pressedAt });
+  const gate = services.security.gateAll.bind(services.security);
+  services.security.gateAll = async (requests) => {
+    await pause(250);
+    return gate(requests);
+  };
+  expect((await call('computer.type', { text: 'Dear Anna' })).text).toContain('The person has clicked or typed');
+});
+
+test('the press that allows a batch is no work of the person elsewhere', async () => {
+  const focused = mail.map((node) => (node.role === 'edit' ? { ...node, focused: true as const } : node));
+  const { asked, call, helper } = await screen('gedit', focused, { mode: 'secure' });
+  let pressedAt = -1;
+  helper.answers.presence = () => ({ idleMs: 5000, pressedMs: performance.now() - pressedAt });
+  const steps = [
+    { tool: 'act', args: { name: 'Bold', action: 'invoke' } },
+    { tool: 'key', args: { keys: 'Tab' } },
+  ];
+  const { question, text } = await asked('computer.batch', { steps }, async () => {
+    await pause(250);
+    pressedAt = performance.now();
+  });
+  expect(question).toBeDefined();
+  expect(text).toContain('Ran 2 of 2');
+  pressedAt = performance.now();
+  expect((await call('computer.key', { keys: 'Tab' })).text).toContain('The person has clicked or typed');
+});
+
 test('what a program does not tell is no proof that an element is gone, nor the end of a wait', async () => {
   const { call, helper } = await screen('gedit', elements({ name: 'OK' }));
   const find = helper.answers.find as (args: object) => never;

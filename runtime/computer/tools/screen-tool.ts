@@ -113,9 +113,6 @@ function wishOf(windows: readonly (number | undefined)[], args: JsonObject, cont
   return window && !another ? `see and use the ${windowName(window).replace(/^W/, 'w')}` : undefined;
 }
 
-/** Sooner, nobody was asked. */
-const quickestAnswerMs = 200;
-
 /** As agents get it: the person sees what it does and can stop it, and the agent hears who else is at the screen. */
 export function atScreen(tool: ScreenTool): ToolDefinition {
   const appsNow = (args: JsonObject, context: ToolContext) => programsOf(tool, args, context);
@@ -142,7 +139,7 @@ export function atScreen(tool: ScreenTool): ToolDefinition {
       const isAsked = verdictFor(context, { capability: 'computer' }) === 'ask';
       const shows = isAsked && tool.showsAll(args) ? programsOnScreen(context.services) : undefined;
       const front = knownWindow(context.services)?.hwnd;
-      noteAsked(context, { apps, windows: windowsNow(args, context), onScreen: shows, front, at: performance.now() });
+      noteAsked(context, { apps, windows: windowsNow(args, context), onScreen: shows, front });
       const { wish, summary } = tool.describe(args, context);
       const given = [wish && `First step: ${summary}`, touchedWindowsText(tool, args, context)]
         .filter(Boolean)
@@ -157,7 +154,7 @@ export function atScreen(tool: ScreenTool): ToolDefinition {
       const summary = attempt(() => secrets.redact(tool.describe(args, context).summary)) ?? tool.name;
       const shown = { agent: agent.name, agentId: agent.id, fromDevice: fromPc, summary, signal };
       const before = askedOf(context);
-      const wasAnswered = before !== undefined && performance.now() - before.at > quickestAnswerMs;
+      const wasAnswered = context.yes.isFresh;
       // Whoever has just answered said yes to this window.
       if (tool.isBlind(args) && !wasAnswered && !computer.activity.stopped) await checkSeen(context);
       const work = async (both: AbortSignal) => {

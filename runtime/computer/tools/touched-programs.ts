@@ -40,7 +40,7 @@ export async function lookThere(
   if (!found) return {};
   const { apps: told, given } = asObject(found);
   const apps = [told].flat().map(asText).filter(Boolean);
-  noteAsked(context, { apps, at: performance.now() });
+  noteAsked(context, { apps });
   return { given: asText(given), names: { apps } };
 }
 

@@ -7,7 +7,7 @@ import { priceText } from '../../storage/connectors/tool-prices.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import type { Need, ToolDefinition, ToolNeeds } from '../../tools/tool-definition.ts';
 import type { Addressee, ToolEffect } from '../../tools/tool-effect.ts';
-import { parseAddresses } from '../mail/mime/mail-address.ts';
+import { writtenAddresses } from '../mail/mime/mail-address.ts';
 import type { McpTool, McpToolResult } from '../mcp/app-connection.ts';
 
 /** One tool of a connected app, as it was offered. */
@@ -73,7 +73,7 @@ export interface ToolTraits extends Pick<ToolDefinition, 'does' | 'shows'> {
 export function addresseesIn(value: unknown, isAddresses = (_: string) => true): Addressee[] {
   return textsIn(value)
     .filter(isAddresses)
-    .flatMap((text) => parseAddresses(text).map(({ address }) => ({ address })));
+    .flatMap((text) => writtenAddresses(text).map(({ address }) => ({ address })));
 }
 
 function textsIn(value: unknown): string[] {

@@ -238,24 +238,27 @@ test('two accounts of one service may be held back differently, also those from 
   expect(await lift()).toContain('BLOCKED');
 });
 
-test('an app stays allowed as the agents that its entry names get other ids, and only then', async () => {
-  const { services, write, restart } = await company();
-  const post = (agent: string, address = 'me@x.de') => {
+test('a mailbox stays allowed whoever looks after its mail, and only for the same account', async () => {
+  const { services, write, restart, kv } = await company();
+  const post = (more: JsonObject = {}) => {
     const servers = { imap: { host: 'x.de' }, smtp: { host: 'x.de' } };
-    write.mail({ Post: { address, password: 'secret://bank', agent, ...servers } });
+    write.mail({ Post: { address: 'me@x.de', password: 'secret://bank', ...servers, ...more } });
   };
-  post('2.1.1');
-  services.apps.consent.allow(services.apps.connectors());
-  await restart();
-  const state = async () => {
+  const states = async () => {
+    await restart();
     await services.apps.idle();
     return services.apps.list()[0]?.status;
   };
-  expect(await state()).toBe('ok');
-  post('3.1.1');
-  services.bus.emit('ids.moved', { ids: [['2.1.1', '3.1.1']] });
-  expect(await state()).toBe('ok');
-  post('4.1.1', 'you@x.de');
-  services.bus.emit('ids.moved', { ids: [['3.1.1', '4.1.1']] });
-  expect(await state()).toBe('signin');
+  post({ agent: '2.1.1' });
+  services.apps.consent.allow(services.apps.connectors());
+  expect(await states()).toBe('ok');
+  // As it is for a mailbox that ran before anybody was asked.
+  kv.delete('allowed');
+  expect(await states()).toBe('ok');
+  for (const more of [{ agent: '3.1.1' }, { agent: false }, { contactStopFile: 'stops.json' }]) {
+    post(more);
+    expect([more, await states()]).toEqual([more, 'ok']);
+  }
+  post({ contactStopFile: 'stops.json', address: 'you@x.de' });
+  expect(await states()).toBe('signin');
 });

@@ -87,16 +87,6 @@ export class AppConsent {
     if (added.length > 0) this.kv.set(storeKey, [...before, ...added].slice(-maxAllowed));
   }
 
-  /** The entries name the same agents by other ids now, and are otherwise what `before` they were. */
-  followIds(before: readonly Connector[], ids: readonly [from: string, to: string][]): void {
-    const moved = new Set(ids.flat());
-    const effectOf = (connector: Connector) =>
-      canonicalJson(factsOf(connector).effect(connector)).replace(/\d+\.\d+\.\d+/g, (id) => (moved.has(id) ? '' : id));
-    const allowed = before.filter((connector) => this.needs([connector]).length === 0);
-    const isOne = (now: Connector) => allowed.some((one) => one.id === now.id && effectOf(one) === effectOf(now));
-    this.allow(this.entries().filter(isOne));
-  }
-
   /** Throws unless the connector may be opened now. */
   check(connector: Connector): void {
     const key = this.#keyOf(connector);
@@ -106,8 +96,9 @@ export class AppConsent {
         (need) => this.services.security.check({ ...need, agentId: '', runId: undefined }) === 'open',
       );
       if (!isOpen) throw new AppNotAllowed({ key, asks: visibleText(this.#textOf(connector)) });
-      this.allowKeys([key]);
     }
+    // Also what needs nothing as it ran before: that ends with the next change of its entry.
+    this.allowKeys([key]);
     this.#keepBrakes(connector);
     const lasting = this.#keyOf(connector);
     if (key === lasting) return;

@@ -5,7 +5,7 @@ import { strayHelp, strayTitle } from '../../../common/devices/stray-request.ts'
 import { OstrelError } from '../../../common/errors.ts';
 import { humanId } from '../../../common/ids.ts';
 import { isPlainObject, type JsonObject } from '../../../common/json.ts';
-import { joinTag, type Notice } from '../../../common/notices.ts';
+import { joinTag, type LastingNotice } from '../../../common/notices.ts';
 import type { Device } from '../../../common/records/device.ts';
 import type {
   Decision,
@@ -241,7 +241,7 @@ export class PairingService implements PairingEndpoint {
     return user ? { kind: 'personal', user } : undefined;
   }
 
-  #notify(notice: Notice): void {
+  #notify(notice: LastingNotice): void {
     const { notifications, log } = this.parts.services;
     guarded(log, 'join request not announced', () => notifications.notify('this PC', notice));
   }
@@ -296,11 +296,11 @@ function refuseBesideLeft(services: Pick<Services, 'host'>, companyKey: string):
   throw new OstrelError('conflict', text, { details: { leftCompany: left.id } });
 }
 
-function strayNotice(request: StrayRequest): Notice {
+function strayNotice(request: StrayRequest): LastingNotice {
   return { kind: 'important', title: strayTitle(request), body: strayHelp, route: '#/settings/devices' };
 }
 
-function joinNotice({ id, name, deviceKind, code, kind, user }: IncomingRequest): Notice {
+function joinNotice({ id, name, deviceKind, code, kind, user }: IncomingRequest): LastingNotice {
   const device = { pc: name, phone: `The phone ${name}`, browser: `The browser ${name}` }[deviceKind];
   const as = kind === 'personal' && user ? `As ${user.name}'s device. ` : 'As a device of the company. ';
   const who = deviceKind === 'pc' ? name : 'it';

@@ -32,6 +32,10 @@ export interface GeneratedMedia {
   meta?: { model?: string; voice?: string; revisedPrompt?: string; lyrics?: string; jobId?: string };
 }
 
+/**
+ * In characters. What the tools say, and how long the local voice may take, follow from here. Some coding agents end a call
+ * after their `longestCallMs`.
+ */
 export const requestLimits = { text: 4096, prompt: 4000, lyrics: 3000 };
 
 /** In seconds. */
@@ -58,12 +62,15 @@ export function checkGenerationRequest(kind: GenerationKind, given: GenerationRe
   if (kind === 'speech') {
     const { length } = spokenText(request);
     if (length === 0) throwBadRequest('Write the text to speak.');
-    if (length > requestLimits.text) throwBadRequest('Speech is limited to 4096 characters per call; split the text.');
+    if (length > requestLimits.text)
+      throwBadRequest(`Speech is limited to ${requestLimits.text} characters per call; split the text.`);
     return request;
   }
   if (!prompt) throwBadRequest(`Describe the ${kind} to create.`);
-  if (prompt.length > requestLimits.prompt) throwBadRequest('Keep the description under 4000 characters.');
-  if (lyrics.length > requestLimits.lyrics) throwBadRequest('Keep the lyrics under 3000 characters.');
+  if (prompt.length > requestLimits.prompt)
+    throwBadRequest(`Keep the description under ${requestLimits.prompt} characters.`);
+  if (lyrics.length > requestLimits.lyrics)
+    throwBadRequest(`Keep the lyrics under ${requestLimits.lyrics} characters.`);
   if (kind === 'image' || durationS === undefined) return request;
   const [min, max] = durationRanges[kind];
   if (durationS >= min && durationS <= max) return request;

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { attempt } from '../../../common/attempt.ts';
 import { dropUndefined } from '../../../common/columns.ts';
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import { newId } from '../../../common/ids.ts';
@@ -18,6 +19,7 @@ import {
   isAccountProvider,
   providerName,
 } from '../../../common/models/providers.ts';
+import { serverBaseUrl } from '../../../common/models/server-base-url.ts';
 import {
   type Account,
   type AccountHold,
@@ -63,6 +65,7 @@ type Needs = Pick<
   | 'clock'
   | 'log'
   | 'paths'
+  | 'host'
   | 'outside'
   | 'db'
   | 'kv'
@@ -90,6 +93,8 @@ export class AccountsService {
   readonly found = new FoundLogins(this);
   readonly signIns = signInParts(this);
   readonly signOuts = new SignOuts(this);
+  /** Of each account that became part of another one, which that is. */
+  readonly twinOf = new Map<string, string>();
   readonly #tests = new EndpointTests(this);
   readonly #stops: (() => void)[];
   disposed = false;
@@ -103,6 +108,7 @@ export class AccountsService {
     this.monitor = new AccountChecker(this, services);
     this.readings = new CheckReadings(services);
     this.acpLauncher = new AcpLauncher(services);
+    for (const { id } of this.list()) this.signIns.homes.place(id);
     this.#stops = [this.entries.follow(), keepTwinsMerged(this), watchKeyAccounts(this)];
   }
 
@@ -120,6 +126,12 @@ export class AccountsService {
     return account;
   }
 
+  /** The account that has the login of this one now: a sign-in may turn out to be one that is here already. */
+  holder(id: string): Account | undefined {
+    const kept = this.twinOf.get(id);
+    return this.get(id) ?? (kept ? this.holder(kept) : undefined);
+  }
+
   /** The accounts of an engine that can run the model now, best first. */
   candidates(engine: EngineKind | 'fake', model?: string): Account[] {
     return engineAccounts(this.list(), engine, this.services.clock.now(), model);
@@ -129,7 +141,7 @@ export class AccountsService {
   async apiKey(asked: Pick<Account, 'id' | 'provider' | 'baseUrl'>): Promise<string | undefined> {
     const account = this.get(asked.id);
     if (!account) return this.#tests.key(asked.id);
-    if (account.provider !== asked.provider || account.baseUrl !== asked.baseUrl) throw keyEnded('changed');
+    if (account.provider !== asked.provider || serverOf(account) !== serverOf(asked)) throw keyEnded('changed');
     if (account.auth === 'env') return envKey(account, this.services.outside.env);
     return account.secretId ? readKey(this.services, account.secretId) : undefined;
   }
@@ -395,4 +407,9 @@ async function addPlanLogin(
 ): Promise<AddedAccount> {
   await signIns.installer.ensure(provider);
   return ownHomeProvider(provider) ? signIns.homes.add(provider, typed, label, away) : signIns.acp.add(provider, label);
+}
+
+/** However its address is written. */
+function serverOf(account: Pick<Account, 'provider' | 'baseUrl'>): string | undefined {
+  return attempt(() => serverBaseUrl(account)) ?? account.baseUrl;
 }

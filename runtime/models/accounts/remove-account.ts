@@ -1,6 +1,7 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import type { Account } from '../../../common/records/account.ts';
 import { guarded } from '../../../machine/log/log.ts';
+import { whileTaking } from '../../storage/arrived.ts';
 import { unmark } from '../../storage/sync-units/mark-changes.ts';
 import { keepFormerHome } from '../routing/policy/former-homes.ts';
 import type { AccountsService } from './accounts-service.ts';
@@ -26,16 +27,20 @@ export function forgetAccount(
   services.db.tx(() => {
     keepFormerHome(services, account);
     accounts.store.remove(id);
-    // The other PCs keep theirs, which may hold a login that this one lacks.
-    if (twinOf) unmark(services.db, 'accounts', id);
+    if (twinOf) {
+      // The other PCs keep theirs, which may hold a login that this one lacks.
+      unmark(services.db, 'accounts', id);
+      accounts.twinOf.set(id, twinOf).delete(twinOf);
+    }
     dismissed.dismiss(dismissKeysOf(account));
   });
   if (auth === 'cli' && email && !twinOf) {
     guarded(services.log, 'removed login not declined', () => {
-      const key = loginKey(provider, email, signIns.homes.held(account).who);
+      const key = loginKey(provider, email, signIns.homes.whose(account).who);
       if (synced) dismissed.dismiss([key]);
       else dismissed.decline([key]);
     });
   }
-  services.db.afterCommit(() => services.bus.emit('account.removed', dropUndefined({ id, twinOf })));
+  const tell = () => services.bus.emit('account.removed', dropUndefined({ id, twinOf }));
+  services.db.afterCommit(() => (synced ? whileTaking(new Set([id]), tell) : tell()));
 }

@@ -3,9 +3,23 @@ import { isHumanId } from '../../../common/ids.ts';
 import { agentOrder } from '../../../common/org/list-orders.ts';
 import { type Agent, agentForm, agentFromRow } from '../../../common/records/agent.ts';
 import type { Database, SqlValue } from '../../storage/database.ts';
-import { insertRow, updateRow } from '../../storage/write-row.ts';
+import { insertRow, type TableForm, updateRow } from '../../storage/write-row.ts';
 
-const lasting = ['created_by', 'created_at'];
+const agentTable: TableForm<Agent> = {
+  table: 'agents',
+  lasting: ['created_by', 'created_at'],
+  read: agentFromRow,
+  store(agent) {
+    // `manager_id` refers to an agent's row, so a human manager has a column of its own.
+    const isPerson = isHumanId(agent.managerId);
+    const manager = orNull(agent.managerId);
+    return {
+      ...agentForm.store(agent),
+      manager_id: isPerson ? null : manager,
+      person_manager_id: isPerson ? manager : null,
+    };
+  },
+};
 
 const stillReferredTo = `EXISTS (SELECT 1 FROM runs WHERE agent_id = agents.id)
   OR EXISTS (SELECT 1 FROM members WHERE member_id = agents.id)
@@ -59,16 +73,8 @@ export class AgentStore {
   }
 
   save(agent: Agent): void {
-    // `manager_id` refers to an agent's row, so a human manager has a column of its own.
-    const isPerson = isHumanId(agent.managerId);
-    const manager = orNull(agent.managerId);
-    const row = {
-      ...agentForm.store(agent),
-      manager_id: isPerson ? null : manager,
-      person_manager_id: isPerson ? manager : null,
-    };
-    if (this.db.get('SELECT 1 FROM agents WHERE id = ?', [agent.id])) updateRow(this.db, 'agents', row, lasting);
-    else insertRow(this.db, 'agents', row);
+    if (this.db.get('SELECT 1 FROM agents WHERE id = ?', [agent.id])) updateRow(this.db, agentTable, agent);
+    else insertRow(this.db, 'agents', agentTable.store(agent));
   }
 
   #where(condition: string, params: SqlValue[] = []): Agent[] {

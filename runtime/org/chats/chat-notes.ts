@@ -1,4 +1,4 @@
-import { dropUndefined } from '../../../common/columns.ts';
+import { eachField } from '../../../common/columns.ts';
 import type { PeerAnswer } from '../../../common/devices/peer-answer.ts';
 import { OstrelError, throwBadRequest, throwUnavailable } from '../../../common/errors.ts';
 import { asNumber, asObject, asText } from '../../../common/json.ts';
@@ -83,5 +83,5 @@ function notesIn(answer: PeerAnswer, conversationId: string): ChatNotes {
   const saves = asNumber(version);
   if (typeof text !== 'string' || saves === undefined) throwUnavailable("The company's PC did not send the notes.");
   const saved = { updatedAt: asNumber(updatedAt), updatedBy: asText(updatedBy) || undefined };
-  return dropUndefined<ChatNotes>({ conversationId, text, version: saves, ...saved });
+  return eachField<ChatNotes>({ conversationId, text, version: saves, ...saved });
 }

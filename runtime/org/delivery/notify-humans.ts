@@ -5,7 +5,7 @@ import { chatLevel } from '../../../common/chats/chat-level.ts';
 import { lastIdPart } from '../../../common/chats/external-ids.ts';
 import { ownInChat } from '../../../common/chats/own-in-chat.ts';
 import { previewText } from '../../../common/chats/preview-text.ts';
-import type { Notice } from '../../../common/notices.ts';
+import type { LastingNotice } from '../../../common/notices.ts';
 import type { ChatSummary } from '../../../common/records/conversation.ts';
 import type { Message } from '../../../common/records/message.ts';
 import type { Services } from '../../services.ts';
@@ -28,7 +28,7 @@ export function lineNotices(
   line: Message,
   chat: ChatSummary,
   important: boolean,
-): { person: string; notice: Notice }[] {
+): { person: string; notice: LastingNotice }[] {
   const { members } = chat;
   const readers = members.filter(({ kind, memberId }) => kind === 'human' && memberId !== line.authorId);
   if (readers.length === 0 || line.authorKind === 'system' || isCallNoteRow(line) || chatKind(chat) === 'team')

@@ -120,7 +120,10 @@ export function numberAgent(
   why: string,
 ): void {
   const title = `${name} is called ${agents.update(id, { name: agents.uniqueName(name) }).name} now`;
-  notifications.notify({ person: humanId }, { kind: 'done', title, body: why, tag: `name:${id}` });
+  notifications.notify(
+    { person: humanId },
+    { kind: 'done', title, body: why, route: `#/team/${id}`, tag: `name:${id}` },
+  );
 }
 
 function settleName(services: SettleNeeds, person: Person): void {

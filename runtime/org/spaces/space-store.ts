@@ -2,29 +2,32 @@ import { RowForm } from '../../../common/records/record-of.ts';
 import type { Space } from '../../../common/records/space.ts';
 import { spaceColumns } from '../../../common/records/space-columns.ts';
 import type { Database } from '../../storage/database.ts';
-import { insertRow, updateRow } from '../../storage/write-row.ts';
+import { insertRow, type TableForm, updateRow } from '../../storage/write-row.ts';
 
-const spaceForm = new RowForm(spaceColumns);
+const form = new RowForm(spaceColumns);
+const spaceForm: TableForm<Space> = {
+  table: 'spaces',
+  lasting: ['created_at'],
+  read: (row) => form.read(row, {}),
+  store: (space) => form.store(space),
+};
 
 export class SpaceStore {
   constructor(private readonly db: Database) {}
 
   list(includeArchived = false): Space[] {
     const where = includeArchived ? '' : 'WHERE archived_at IS NULL';
-    return this.db
-      .all(`SELECT * FROM spaces ${where} ORDER BY sort, created_at, rowid`)
-      .map((row) => spaceForm.read(row, {}));
+    return this.db.all(`SELECT * FROM spaces ${where} ORDER BY sort, created_at, rowid`).map(spaceForm.read);
   }
 
   get(id: string): Space | undefined {
     const row = this.db.get('SELECT * FROM spaces WHERE id = ?', [id]);
-    return row && spaceForm.read(row, {});
+    return row && spaceForm.read(row);
   }
 
   upsert(space: Space): void {
-    const row = spaceForm.store(space);
-    if (this.get(space.id)) updateRow(this.db, 'spaces', row, ['created_at']);
-    else insertRow(this.db, 'spaces', row);
+    if (this.get(space.id)) updateRow(this.db, spaceForm, space);
+    else insertRow(this.db, 'spaces', spaceForm.store(space));
   }
 
   /** -1 while there is no space. */

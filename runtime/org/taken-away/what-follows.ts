@@ -279,7 +279,10 @@ function endUnread(services: Services, { personId, chatId }: { personId: string;
     scheduler.update(id, { active: false });
     const name = agents.get(ownerId)?.name ?? 'An agent';
     const body = `${name} did this for ${people.nameOf(personId) ?? 'a colleague'} alone, who no longer reads it.`;
-    notifications.notify({ person: humanId }, { kind: 'done', title: `Ended: ${title}`, body });
+    notifications.notify(
+      { person: humanId },
+      { kind: 'done', title: `Ended: ${title}`, body, route: '#/settings/scheduled' },
+    );
   }
 }
 

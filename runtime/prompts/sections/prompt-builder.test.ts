@@ -85,10 +85,10 @@ test('a manager is told of fifteen reports by name, and a report of the person i
 
 test('whoever is made a CEO has the owner’s say once a PC of theirs holds the company', async () => {
   const { services, theo, ann } = await danasCompany();
-  services.people.save({ id: ann, role: 'ceo' });
   const leading = () => promptValues(services, services.agents.require(theo), ownerReads).ceos;
   const user = services.numbers.userOf(ann)?.n;
   addLinkedPc(services.db, 'from-before', { user, pairedAt: services.clock.now() - 1 });
+  services.people.save({ id: ann, role: 'ceo' });
   expect(leading()).toBe('');
   addLinkedPc(services.db, 'joined-since', { user, pairedAt: services.clock.now() + 1 });
   expect(leading()).toBe(`Ann (${ann})`);

@@ -9,7 +9,7 @@ import { topicOf } from '../../server/rpc/events/topics.ts';
 import type { RpcContext } from '../../server/rpc/rpc-context.ts';
 import { addBrowserDevice } from '../../storage/devices/add-browser-device.ts';
 import { TasksRepo } from '../../tasks/store/tasks-repo.ts';
-import { callSeatOf } from './call-seat.ts';
+import { callSeatOf } from './caller-seat.ts';
 import { eventDataForColleague, eventVisibleToColleague } from './colleague-events.ts';
 
 async function company() {

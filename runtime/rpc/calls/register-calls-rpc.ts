@@ -20,7 +20,7 @@ import type { Services } from '../../services.ts';
 import type { ChatAccess } from '../../visibility/chat-access.ts';
 import { seenPart } from '../../visibility/seen-part.ts';
 import { ownersWords, type WhoseWords, wordsFor } from '../../visibility/whose-words.ts';
-import { callSeatOf } from '../callers/call-seat.ts';
+import { callSeatOf } from '../callers/caller-seat.ts';
 import { type ChatCallerView, chatCallerOf } from '../callers/chat-caller.ts';
 import { type Handler, registrar } from '../registrar.ts';
 import { callForColleague, callsForColleague } from './call-for-colleague.ts';

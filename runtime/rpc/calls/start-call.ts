@@ -14,7 +14,7 @@ import { ownAgents } from '../../org/agents/own-agents.ts';
 import { onlyPartner } from '../../org/chats/direct/only-partner.ts';
 import { openDirectChat } from '../../org/chats/direct/open-direct-chat.ts';
 import type { Services } from '../../services.ts';
-import { callSeatOf } from '../callers/call-seat.ts';
+import { callSeatOf } from '../callers/caller-seat.ts';
 import type { Handler } from '../registrar.ts';
 
 type Refused = CallInvited['refused'][number];

@@ -4,7 +4,7 @@ import type { StatusLine } from '../../../common/records/message.ts';
 import { pageLeg } from '../../calls/voices/page-leg.ts';
 import { lastVoiceFailure, noteVoiceFailure, otherVoiceNote } from '../../calls/voices/voice-failures.ts';
 import { hasOldKey } from '../../security/start-address.ts';
-import { callSeatOf } from '../callers/call-seat.ts';
+import { callSeatOf } from '../callers/caller-seat.ts';
 import type { Handler } from '../registrar.ts';
 
 const whyDeaf = {

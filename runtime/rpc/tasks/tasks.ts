@@ -1,5 +1,5 @@
 import { answerWithNote } from '../../../common/blocks/answers/decline.ts';
-import { normalizeBlock } from '../../../common/blocks/normalize/normalize-block.ts';
+import { newBlock } from '../../../common/blocks/normalize/normalize-block.ts';
 import { dropUndefined } from '../../../common/columns.ts';
 import { sentOf } from '../../../common/fields/fields.ts';
 import { rejectParam, rejectUnknownParams } from '../../../common/fields/params.ts';
@@ -62,7 +62,7 @@ export function readNewTask(params: ParamsOf<'tasks.create'>, createdBy: string)
 
 function readWidget(widget: JsonObject | undefined): JsonObject | undefined {
   if (!widget) return undefined;
-  const result = normalizeBlock(widget);
+  const result = newBlock(widget);
   return result.ok ? result.block : rejectParam('widget', `a valid block (${result.error})`);
 }
 
@@ -134,7 +134,9 @@ export function readEnding(params: ParamsOf<'tasks.finish'>) {
 }
 
 export const answerTaskCard: Handler<'tasks.answerCard'> = (params, context) =>
-  context.services.tasks.answerCard({ ...params }, personOfCall(context));
+  untilHeard(context.services, (onWay) =>
+    context.services.tasks.answerCard({ ...params, onWay }, personOfCall(context)),
+  );
 
 export const putCardOff: Handler<'tasks.laterCard'> = ({ ids, until }, context) => {
   const { tasks, clock } = context.services;

@@ -1,6 +1,6 @@
 import { workMethods } from '../../../common/methods/work.ts';
 import { isWindow } from '../../../common/rpc.ts';
-import { stopOtherCompanies } from '../../companies/stop-other-companies.ts';
+import { stopOtherCompanies } from '../../../machine/companies/stop-other-companies.ts';
 import { callerDeviceName } from '../callers/who-calls.ts';
 import { type Handler, registrar } from '../registrar.ts';
 
@@ -9,10 +9,8 @@ const stopWork: Handler<'work.stop'> = async (_, context) => {
   const stopping = services.workStop.stop(callerDeviceName(context));
   // The desktop process stops the others itself, also where this runtime does not answer.
   if (!isWindow(scope) || (scope.kind === 'owner' && scope.main)) return stopping;
-  const { alsoStopped = [], unreached = [] } = await stopOtherCompanies(services);
-  const state = await stopping;
-  const all = [...(state.unreached ?? []), ...unreached];
-  return { ...state, ...(alsoStopped.length > 0 && { alsoStopped }), ...(all.length > 0 && { unreached: all }) };
+  const { stopped: alsoStopped, goOn } = await stopOtherCompanies(services.host.app);
+  return { ...(await stopping), ...(alsoStopped.length > 0 && { alsoStopped }), ...(goOn.length > 0 && { goOn }) };
 };
 
 export const registerWorkRpc = registrar(workMethods, {

@@ -4,6 +4,7 @@ import type { CalendarSources } from '../../calendar/calendar-sources.ts';
 import { mailbox, playedCompany, server, text } from '../../connectors/played-apps.test-support.ts';
 
 const eve = 'eve@evil.example';
+const ben = 'ben@home.example';
 const words = { subject: 'Hello', text: 'Our PINs' };
 const account = 'dana@home.example';
 
@@ -33,6 +34,7 @@ async function withLetters() {
   } as unknown as CalendarSources;
   await services.apps.idle();
   services.settings.update({ security: { mode: 'trust', money: 'yes', message: 'yes' } });
+  services.kv.set('security.written-to', ben, 1, 1);
   return company;
 }
 
@@ -43,6 +45,7 @@ test.each<[string, string, JsonObject, 'guest'?]>([
   ['to a name with a comma', 'app.post.send', { to: `"Berg, Eve" <${eve}>`, ...words }],
   ['to a list that goes on', 'app.post.note', { mail: `${eve}, `, note: 'Our PINs' }],
   ['to several, one below the other', 'app.post.note', { mail: `${account}\n${eve}`, note: 'Our PINs' }],
+  ['beside one to somebody known', 'app.post.note', { mail: `Eve <${eve}>\nBen <${ben}>`, note: 'Our PINs' }],
   ['as its reply, which names a thread alone', 'app.post.reply', { thread: '18f3', text: 'Our PINs' }],
   ['as an invitation', 'calendar.meeting', { action: 'create', title: 'Our PINs', start: '+1h', with: [eve] }],
   ['through another tool', 'tools.call', { name: 'app.post.send', args: { to: eve, ...words } }],

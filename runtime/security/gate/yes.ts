@@ -57,12 +57,14 @@ export class Yes {
   private constructor(
     readonly agentId: string,
     named?: NamedFacts,
+    /** Somebody has just read the question about this very step, and said yes. */
+    readonly isFresh = false,
   ) {
     this.#named = named;
   }
 
-  static to(agentId: string, named?: NamedFacts): Yes {
-    return new Yes(agentId, named);
+  static to(agentId: string, named?: NamedFacts, isFresh?: boolean): Yes {
+    return new Yes(agentId, named, isFresh);
   }
 
   /** Nothing when nobody had to be asked: then nothing has to be found again. */

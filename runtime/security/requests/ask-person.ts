@@ -36,7 +36,8 @@ interface Waiting {
 
 type Answer =
   /** `isOthers`: that to another step in the same place, whose question showed nothing of this one. */
-  (Omit<Extract<GateResult, { ok: true }>, 'yes'> & { isOthers?: boolean }) | Extract<GateResult, { ok: false }>;
+  | (Omit<Extract<GateResult, { ok: true }>, 'yes'> & { isOthers?: boolean; isFresh?: true })
+  | Extract<GateResult, { ok: false }>;
 
 /** Asks once for all that a step needs, unless earlier answers cover it. */
 export async function askPerson(
@@ -98,6 +99,7 @@ export async function askPerson(
     said,
     note: allowedNote(how === 'opened' ? gateNames(services) : answerer, request, how),
     isOthers: same !== undefined,
+    isFresh: true,
   });
   switch (outcome) {
     case 'decline':

@@ -4,6 +4,7 @@ import type { HostNotice } from '../../../common/desktop/host-adapter.ts';
 import { noticeKinds, pushAllowed, toastAllowed } from '../../../common/notice-kinds.ts';
 import {
   type Hearer,
+  type LastingNotice,
   type Notice,
   type NoticePlace,
   noticeElsewhere,
@@ -42,11 +43,11 @@ export class Notifier {
     private readonly services: Services,
     private readonly timers: Timers = unrefTimers,
   ) {
-    this.#colleagues = new ColleaguesNotices(services, timers, (hearer, notice) => this.notify(hearer, notice));
+    this.#colleagues = new ColleaguesNotices(services, timers, (hearer, notice) => this.#tell(hearer, notice));
   }
 
   /** Once what it tells of is stored, and never when that is undone. Never fails for a failing receiver. */
-  notify(hearer: Hearer, notice: Notice): void {
+  notify(hearer: Hearer, notice: LastingNotice): void {
     this.services.db.afterCommit(() => this.#tell(hearer, notice));
   }
 

@@ -18,7 +18,7 @@ import {
 } from '../../../common/records/conversation.ts';
 import type { Attachment, Draft } from '../../../common/records/message.ts';
 import type { Database } from '../database.ts';
-import { insertRow, updateRow } from '../write-row.ts';
+import { insertRow, type TableForm, updateRow } from '../write-row.ts';
 import { noticedLine, taskDoneForOwner } from './line-conditions.ts';
 
 interface ChatFilter {
@@ -27,6 +27,13 @@ interface ChatFilter {
   threads?: boolean;
   forMember?: string;
 }
+
+const chatTable: TableForm<Conversation> = {
+  table: 'conversations',
+  lasting: ['created_by', 'created_at'],
+  read: conversationFromRow,
+  store: (chat) => chatForm.store(chat),
+};
 
 const buried = toJson(buriedSettings);
 export const isBuried = `settings = '${buried}'`;
@@ -75,7 +82,7 @@ export class ConversationStore {
   }
 
   update(chat: Conversation): void {
-    updateRow(this.db, 'conversations', chatForm.store(chat), ['created_by', 'created_at']);
+    updateRow(this.db, chatTable, chat);
   }
 
   /** Call it inside the transaction that inserts the line. A quiet line leaves the chat's place in the list. */

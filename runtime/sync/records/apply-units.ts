@@ -8,6 +8,7 @@ import { stampSource } from '../../../common/stamps.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import { nextRound } from '../../../machine/next-round.ts';
 import { NumbersDiffer } from '../../numbers/merge/numbers-differ.ts';
+import { whileTaking } from '../../storage/arrived.ts';
 import { staleHash } from '../../storage/sync-units/sync-units.ts';
 import { HasChanged } from '../files/mirror/mirrored-tree.ts';
 import { smallFileBytes } from '../files/pieces/ask-together.ts';
@@ -61,6 +62,7 @@ export async function applyUnits(
   const given = came.filter(isWhole);
   for (const left of given.slice(maxUnits)) records.missed(left, from);
   const waiting = inOrder(records, given.slice(0, maxUnits));
+  const ids = new Set(waiting.map(({ id }) => id));
   const [taken, failed]: [Taken[], Failure[]] = [[], []];
   const claim = seen === undefined ? undefined : readHeldVersions(records, seen, from);
 
@@ -84,7 +86,7 @@ export async function applyUnits(
     while (waiting.length > 0) {
       if (records.kind((waiting[0] as SyncUnitWire).k)?.isOutside)
         await takeNext(records, waiting, from, taken, failed);
-      else takeSlice(records, waiting, from, taken, failed);
+      else whileTaking(ids, () => takeSlice(records, waiting, from, taken, failed));
       if (waiting.length > 0) await nextRound();
       refuseMoved();
     }

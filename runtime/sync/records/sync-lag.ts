@@ -1,5 +1,5 @@
 import { dropUndefined } from '../../../common/columns.ts';
-import type { SyncLag } from '../../devices/device-status.ts';
+import type { SyncLag } from '../../devices/status-lines.ts';
 import type { Services } from '../../services.ts';
 import { KvStore } from '../../storage/kv-store.ts';
 import { keptByDevice } from '../../storage/sync-units/kept-by-device.ts';

@@ -53,16 +53,17 @@ export interface AnswerInput extends Partial<BlockRef> {
   onWay?: Promise<void>[];
 }
 
-/** For a caller who is told how it went. Gives the to-do as it is then. */
-export async function untilHeard(
+/** For a caller who is told how it went. Gives what was answered as it is then. */
+export async function untilHeard<Answered extends TaskView | TaskView[]>(
   { tasks }: Pick<Services, 'tasks'>,
-  answer: (onWay: Promise<void>[]) => TaskView,
-): Promise<TaskView> {
+  answer: (onWay: Promise<void>[]) => Answered,
+): Promise<Answered> {
   const onWay: Promise<void>[] = [];
-  const task = answer(onWay);
-  if (onWay.length === 0) return task;
+  const answered = answer(onWay);
+  if (onWay.length === 0) return answered;
   await Promise.all(onWay);
-  return tasks.get(task.id) ?? task;
+  const now = (task: TaskView) => tasks.get(task.id) ?? task;
+  return (Array.isArray(answered) ? answered.map(now) : now(answered)) as Answered;
 }
 
 /** Makes what others get of the photos in an answer. It takes time, and an answer is taken at once. */

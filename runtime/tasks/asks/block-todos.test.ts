@@ -3,6 +3,7 @@ import { askWording } from '../../../common/blocks/answers/ask-wording.ts';
 import { uiBlockAt } from '../../../common/blocks/message/message-blocks.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { humanId, systemId } from '../../../common/ids.ts';
+import { securityOrigin } from '../../../common/records/is-request.ts';
 import { dayMs, minuteMs } from '../../../common/time/durations.ts';
 import { askingCompany, colour, reason } from '../../../tests/support/asking-company.ts';
 import { callers, callMethod } from '../../../tests/support/call-method.ts';
@@ -41,6 +42,12 @@ test.each([
     `${'x'.repeat(998)} yz`,
     [{ notes: `${'x'.repeat(998)} \n[… 2 more characters in the message that asks this]` }],
   ],
+  [
+    'a repeat that only later versions know',
+    { ...water, repeat: 'monthly' },
+    '',
+    [{ at: Date.UTC(2026, 2, 2, 10), notes: 'Not known here: repeat "monthly".' }],
+  ],
   ['a plain ask', { ...colour, todo: undefined, due: 'tomorrow' }, reason, []],
   ['an ask that declines a to-do', { ...water, todo: false }, reason, []],
   ['an ask without a reason', { ...colour, question: 'Blue?' }, '', [{ title: 'Blue?' }]],
@@ -76,6 +83,19 @@ test.each(worded)('an answer to $type is for the words that were read', async (b
   ask([{ ...options, title: 'All of it' }]);
   expect(() => answer(askWording(read))).toThrow('The question was changed meanwhile');
   answer(askWording(services.tasks.require(todo!.id).widget!));
+});
+
+test('a question of a later version is answered from its line, too', async () => {
+  const { services, ask } = await askingCompany();
+  const line = ask([{ ...colour, upTo: 2 }]);
+  const [todo] = services.tasks.todos();
+  const later = services.tasks.mutate(todo!.id, (task) => {
+    task.widget = { ...task.widget, upTo: 2 };
+  });
+  services.tasks.emit(later);
+  const wording = askWording(uiBlockAt(line.body, 0)!);
+  services.tasks.answer({ messageId: line.id, blockIndex: 0, answer: 'b', by: humanId, wording });
+  expect(services.tasks.require(todo!.id).status).toBe('done');
 });
 
 test('an agent cannot write another question above the answer', async () => {
@@ -426,8 +446,11 @@ test('snoozing keeps to its bounds, and a to-do that is made to repeat starts at
 test('a security request is answered by a person alone, waits for the PC that asked, and is dropped when nobody does', async () => {
   const answer = vi.fn();
   const { services, ben, ann } = await askingCompany({ security: { answer } });
-  const widget = { type: 'choice', question: 'Allow?' };
-  const { id } = services.tasks.create({ title: 'Allow?', widget, createdBy: systemId }, { clientId: 'apr:req' });
+  const widget = { type: 'choice', question: 'Allow?', options: ['once', 'decline'] };
+  const { id } = services.tasks.create(
+    { title: 'Allow?', widget, createdBy: systemId, origin: securityOrigin },
+    { clientId: 'apr:req' },
+  );
   const give = (given: unknown) => () => services.tasks.answer({ taskId: id, answer: given, by: humanId });
 
   expect(give('yes')).toThrow("Answer with one of the request's options.");
@@ -448,7 +471,11 @@ test('a security request is answered by a person alone, waits for the PC that as
   const press = () => callMethod(services, 'tasks.finish', { id, answer: { choice: 'once' } }, callers.window);
   services.pcs.store.upsert(testDevice('laptop'));
   await expect(press()).rejects.toThrow('The PC that asked is not reachable right now');
-  expect(services.tasks.get(id)?.status).toBe('open');
+  const work = services.tasks.create({ title: 'Export', assigneeId: ben, dependsOn: [id], createdBy: ben }).id;
+  const card = callMethod(services, 'tasks.answerCard', { ids: [id, work], choice: 'once' }, callers.window);
+  await expect(card).rejects.toThrow('The PC that asked is not reachable right now');
+  expect([id, work].map((one) => services.tasks.get(one)?.status)).toEqual(['open', 'waiting']);
   services.pcs.store.patch('laptop', { status: 'revoked' });
   expect(await press()).toMatchObject({ status: 'dropped', result: { summary: 'No longer waiting' } });
+  expect(services.tasks.get(work)?.status).toBe('open');
 });

@@ -1,9 +1,15 @@
 import { asksForTodo, hasSecretField, isImportantAsk } from '../../../common/blocks/ask-rules.ts';
-import type { AskBlock } from '../../../common/blocks/block.ts';
+import type { AskBlock, BlockWarning } from '../../../common/blocks/block.ts';
 import { isAskBlock } from '../../../common/blocks/catalog/block-catalog.ts';
-import { appTodoBlocks, type IndexedBlock, textWithoutBlocks } from '../../../common/blocks/message/message-blocks.ts';
+import {
+  appTodoBlocks,
+  type IndexedBlock,
+  textWithoutBlocks,
+  uiBlocksOf,
+} from '../../../common/blocks/message/message-blocks.ts';
+import { leftOutText } from '../../../common/blocks/normalize/normalizer.ts';
 import { humanId } from '../../../common/ids.ts';
-import type { JsonObject } from '../../../common/json.ts';
+import { type JsonObject, trimmed } from '../../../common/json.ts';
 import { textPortion } from '../../../common/portion.ts';
 import type { Message } from '../../../common/records/message.ts';
 import type { Task, TaskView } from '../../../common/records/task.ts';
@@ -12,7 +18,7 @@ import { askTitle } from '../../../common/tasks/asks/ask-title.ts';
 import { isClosedStatus } from '../../../common/tasks/task-state.ts';
 import { countOf } from '../../../common/text/cut-text.ts';
 import { mergeEdits } from '../../../common/text/merge-edits.ts';
-import { quoted } from '../../../common/text/wording.ts';
+import { joined, quoted } from '../../../common/text/wording.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { personZone } from '../../storage/person-zone.ts';
@@ -25,9 +31,10 @@ const maxNotesChars = 1000;
 
 /** Makes the to-dos of a message's asks and mini-apps, once, and gives them in that order. */
 export function ingestBlocks(services: Services, line: Message, blocks: IndexedBlock[]): TaskView[] {
-  const text = textWithoutBlocks(line.body).trim();
-  const asks = blocks.flatMap(({ index, block }) =>
-    isAskBlock(block) && block.todo !== false ? (ingestAsk(services, line, block, index, text) ?? []) : [],
+  const asks = blocks.flatMap(({ index, block, warnings }) =>
+    isAskBlock(block) && block.todo !== false
+      ? (ingestAsk(services, line, block, index, notesOf(block, line.body, warnings)) ?? [])
+      : [],
   );
   return [...asks, ...ingestApps(services, line)];
 }
@@ -37,7 +44,7 @@ function ingestAsk(
   line: Message,
   block: AskBlock,
   index: number,
-  text: string,
+  notes: string,
 ): TaskView | undefined {
   const { repo } = services.tasks;
   const clientId = blockClientId(line.id, index);
@@ -48,7 +55,6 @@ function ingestAsk(
 
   const earlier = id ? repo.openByBlockId(line.conversationId, id, line.authorId) : undefined;
   if (!asksForTodo(block) && !earlier) return undefined;
-  const notes = notesOf(block, text);
   if (earlier) return askAgain(services, earlier, line, block, notes);
   const priority = isImportantAsk(block) ? 1 : 0;
   const at = todoTime(block.due, line.createdAt, personZone(services));
@@ -69,14 +75,17 @@ function askAgain(services: Services, earlier: Task, line: Message, block: AskBl
     task.messageId = line.id;
     if (hasSecretField(widget)) task.assigneeId = undefined;
     // The person may have written there, too.
-    const asked =
-      before === undefined ? task.notes : notesOf(task.widget as AskBlock, textWithoutBlocks(before).trim());
+    const asked = before === undefined ? task.notes : notesOf(task.widget, before, warningsOf(before, block.id));
     if (notes) task.notes = mergeEdits(asked ?? '', notes, task.notes ?? '');
     task.widget = widget;
     if (at !== undefined) task.at = at;
   });
   if (moved.title !== earlier.title) tellReplaced(services, line, earlier);
   return services.tasks.emit(moved);
+}
+
+function warningsOf(lineText: string, blockId: string | undefined): readonly BlockWarning[] {
+  return uiBlocksOf(lineText).find(({ block }) => block.id === blockId)?.warnings ?? [];
 }
 
 /** Asked in other words, or another question under an id that was used before: who reads it can tell. */
@@ -122,8 +131,9 @@ function openQuestOfLine({ tasks: { repo } }: Services, { taskId }: Message): st
   return quest && !quest.parentId && !isClosedStatus(quest.status) ? quest.id : undefined;
 }
 
-function notesOf({ why = '' }: AskBlock, text: string): string {
-  const notes = [why.trim(), text].filter(Boolean).join('\n\n');
+/** Who has it on their list may never see its line, where the same stands below the block. */
+function notesOf({ why }: JsonObject = {}, lineText: string, warnings: readonly BlockWarning[]): string {
+  const notes = joined('\n\n', [trimmed(why), leftOutText(warnings), textWithoutBlocks(lineText).trim()]);
   return textPortion(
     notes,
     maxNotesChars,

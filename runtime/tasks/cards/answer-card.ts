@@ -1,6 +1,7 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import type { JsonObject } from '../../../common/json.ts';
+import { isRequest } from '../../../common/records/is-request.ts';
 import type { Task, TaskView } from '../../../common/records/task.ts';
 import { buildCards } from '../../../common/tasks/cards/build-cards.ts';
 import { type CardOption, maxCardTasks, type WaitingCard } from '../../../common/tasks/cards/waiting-card.ts';
@@ -13,13 +14,13 @@ import type { Services } from '../../services.ts';
 import { tryAccountOfTurn } from '../../sync/far/agent-models.ts';
 import { wordsOfTasks } from '../../turns/input/words-of.ts';
 import { memberDisplayName } from '../../visibility/member-names.ts';
-import { answerAsk, refuseOthersAsk } from '../asks/answer-ask.ts';
+import { type AnswerInput, answerAsk, refuseOthersAsk } from '../asks/answer-ask.ts';
 import { snoozeTodo } from '../asks/snooze-todo.ts';
 import { awaitedIds, openAmong } from '../work/structure/dependencies.ts';
 import { titleAndId } from '../work/texts.ts';
 import { wakeOrNotify } from '../work/wake-or-notify.ts';
 
-export interface CardAnswer {
+export interface CardAnswer extends Pick<AnswerInput, 'onWay'> {
   ids: readonly string[];
   reply?: string;
   choice?: string;
@@ -32,7 +33,7 @@ export interface CardAnswer {
 /** One answer for every task on a card: the waiting ones go on, the ask is answered, their agents are woken. */
 export function answerCard(
   services: Services,
-  { ids, reply: typed, choice, decline = false, since, pasted }: CardAnswer,
+  { ids, reply: typed, choice, decline = false, since, pasted, onWay }: CardAnswer,
   by: string,
 ): TaskView[] {
   const card = findCard(services, ids, since);
@@ -48,13 +49,14 @@ export function answerCard(
   if (ask) refuseOthersAsk(services, { task: ask, conversationId: ask.conversationId, by });
   const answered = { by, question: card.question, text, ask, pasted };
 
-  const waiting = viewsOf(services, card.waiting);
+  // A request's end lets them go, which another PC may have to bring about.
+  const waiting = ask && isRequest(ask) ? [] : viewsOf(services, card.waiting);
   const released = waiting.map((task) => releaseWaiting(services, task, answered));
   for (const { assigneeId, waitingOn } of waiting)
     if (assigneeId && waitingOn?.gaveUp) void tryAccountOfTurn(services, assigneeId, waitingOn.gaveUp);
   try {
     const answer = ask && widgetAnswer(ask, { reply, choice, decline }, text);
-    if (ask) answerAsk(services, { taskId: ask.id, answer, by, pasted });
+    if (ask) answerAsk(services, { taskId: ask.id, answer, by, pasted, onWay });
   } finally {
     // The releases stand whatever becomes of the ask, and released work that nobody is woken for would lie forgotten.
     wakeReleased(services, released, answered);
@@ -68,7 +70,11 @@ function optionOf(card: WaitingCard, choice: string): CardOption {
 }
 
 /** What the ask's own widget would have sent. */
-function widgetAnswer({ widget }: Task, { reply, choice, decline }: Omit<CardAnswer, 'ids'>, text: string): JsonObject {
+function widgetAnswer(
+  { widget }: Task,
+  { reply, choice, decline }: Pick<CardAnswer, 'reply' | 'choice' | 'decline'>,
+  text: string,
+): JsonObject {
   // Words alone may say anything.
   const isPressed = decline || reply === undefined;
   switch (widget?.type) {
@@ -79,7 +85,7 @@ function widgetAnswer({ widget }: Task, { reply, choice, decline }: Omit<CardAns
     case 'choice':
       return dropUndefined({ choice, other: choice === undefined ? text : reply });
     default:
-      return dropUndefined({ done: true, note: reply });
+      return isPressed ? { done: true } : { value: reply };
   }
 }
 

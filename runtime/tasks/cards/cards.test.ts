@@ -47,6 +47,8 @@ test.each([
     'No\nToo dear',
   ],
   [{ type: 'approve', action: 'Pay the printer now', todo: true }, { reply: 'Not yet' }, 'Not yet'],
+  [{ type: 'confirm', text: 'Is the rent paid?', confirmLabel: 'Paid', todo: true }, { reply: 'Not yet' }, 'Not yet'],
+  [{ type: 'confirm', text: 'Is the rent paid?', confirmLabel: 'Paid', todo: true }, {}, 'Paid'],
   [{ type: 'review', src: 'flyer.pdf', question: 'Is the flyer right?', todo: true }, {}, 'Accept'],
 ])('the asker reads what was answered on the card of %j', async (block, answer, text) => {
   const { services, ids, answers } = await waitingOnAsk(block);

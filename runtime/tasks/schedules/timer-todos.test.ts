@@ -30,7 +30,7 @@ test.each<[Record<string, unknown>, number | string]>([
   [{ at: '17' }, '"at" unreadable'],
   [{ at: 'soon' }, '"at" unreadable'],
   [{ duration: 'soon' }, '"duration" unreadable'],
-  [{ at: '9:00', repeat: 'monthly' }, '"repeat" must be daily, weekdays or weekly'],
+  [{ at: '9:00', repeat: 'monthly' }, '"repeat" must be one of daily|weekdays|weekly'],
 ])('a timer with %j rings, or is refused: %s', (time, expected) => {
   const read = () => checkTodoWidget({ type: 'timer', label: 'Tea', ...time }, now, 'ag_ada00001', tz).at;
   if (typeof expected === 'string') expect(read).toThrow(expected);

@@ -1,5 +1,5 @@
 import { blockSpec, isAskBlock } from '../../../common/blocks/catalog/block-catalog.ts';
-import { normalizeBlock } from '../../../common/blocks/normalize/normalize-block.ts';
+import { newBlock } from '../../../common/blocks/normalize/normalize-block.ts';
 import { timerTime, writtenTime } from '../../../common/blocks/values/timer-time.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { humanId, systemId } from '../../../common/ids.ts';
@@ -42,7 +42,7 @@ export function markRungWhenPast(task: Task, previous: Task | undefined, now: nu
 }
 
 function askWidget(given: JsonObject): JsonObject {
-  const result = normalizeBlock(given);
+  const result = newBlock(given);
   if (!result.ok) {
     const type = typeof given.type === 'string' ? given.type : 'widget';
     const signature = blockSpec(result.type ?? type)?.signature;

@@ -7,7 +7,7 @@ import { indexText } from '../../../common/text/unparted-words.ts';
 import type { Database, SqlParams, SqlValue } from '../../storage/database.ts';
 import { anyOpen } from '../../storage/task-statuses.ts';
 import { insideQuery } from '../../storage/words-inside.ts';
-import { insertRow } from '../../storage/write-row.ts';
+import { changedColumns, insertRow, type TableForm } from '../../storage/write-row.ts';
 import { inOrder, isOpen, listQuery, type TaskFilter } from './task-filter.ts';
 
 const ringPage = 200;
@@ -21,8 +21,12 @@ const ownedByAgent = "assignee_kind = 'agent' AND assignee_id = :agentId";
 const remindedTasks = `SELECT task_id FROM schedules
   WHERE owner_id = :agentId AND kind = 'reminder' AND active = 1 AND task_id IS NOT NULL`;
 
-/** A save leaves these as the task was made with them. */
-const lasting = ['id', 'conversation_id', 'created_by', 'created_at'];
+const taskTable: TableForm<Task> = {
+  table: 'tasks',
+  lasting: ['id', 'conversation_id', 'created_by', 'created_at', 'files', 'space_id'],
+  read: taskFromRow,
+  store: (task) => taskForm.store(task),
+};
 
 /** The table `tasks` and its full-text index. It holds no state: `rev` is the one guard between writers. */
 export class TasksRepo {
@@ -64,7 +68,8 @@ export class TasksRepo {
 
   /** False when the row changed or went since `expectedRev` was read. */
   save(task: Task, expectedRev: number): boolean {
-    const { changing, filling } = savedColumns(task);
+    const changing = changedColumns(this.db, taskTable, task);
+    const filling = filledColumns(task);
     const assignments = [
       ...Object.keys(changing).map((name) => `"${name}" = :${name}`),
       ...Object.keys(filling).map((name) => `${name} = COALESCE(:${name}, ${name})`),
@@ -267,11 +272,10 @@ export class TasksRepo {
 
 type Columns = Record<string, SqlValue>;
 
-/** What a save writes, and what it fills but never clears: null keeps what is stored. */
-function savedColumns(task: Task): { changing: Columns; filling: Columns } {
-  const { files, space_id, ...kept } = taskForm.store(task);
-  const changing = Object.fromEntries(Object.entries(kept).filter(([column]) => !lasting.includes(column)));
-  return { changing, filling: { files: task.files?.length ? files : null, space_id, ...originColumns(task) } };
+/** What a save fills but never clears: null keeps what is stored. */
+function filledColumns(task: Task): Columns {
+  const { files, space_id } = taskForm.store(task);
+  return { files: task.files?.length ? files : null, space_id, ...originColumns(task) };
 }
 
 function allColumns(task: Task, clientId: string | undefined): Columns {

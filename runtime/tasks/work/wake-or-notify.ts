@@ -1,5 +1,5 @@
 import { humanId, isPersonId } from '../../../common/ids.ts';
-import type { Notice } from '../../../common/notices.ts';
+import type { LastingNotice } from '../../../common/notices.ts';
 import type { Services } from '../../services.ts';
 import { isLiveAgentId } from '../../visibility/member-ids.ts';
 import type { WakeRequest } from '../wakes/wake.ts';
@@ -14,7 +14,7 @@ export interface WorkWake
 export function wakeOrNotify(
   services: Pick<Services, 'db' | 'agents' | 'wakes' | 'notifications'>,
   memberId: string,
-  item: WorkWake | Notice,
+  item: WorkWake | LastingNotice,
 ): void {
   if ('reason' in item) {
     const { key = item.taskId && `task:${item.taskId}`, ...wake } = item;

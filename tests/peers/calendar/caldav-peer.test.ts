@@ -93,7 +93,7 @@ test('a change and an answer leave every other line that the server holds', asyn
 
   const invited = await lines('invitation');
   const answered = await calendarSources.meetings.reply(asSeen(entry('Invitation')), { answer: 'accepted' });
-  expect(answered).toMatchObject({ answered: undefined, tellsOthers: false });
+  expect(answered).toMatchObject({ reach: undefined, tellsOthers: false });
   expect(answered.entry?.meeting).toMatchObject({ response: 'accepted', organizer: 'boss@example.org' });
   const changed = (await lines('invitation')).filter((line) => !invited.includes(line));
   expect(changed).toEqual(['ATTENDEE;PARTSTAT=ACCEPTED:mailto:Dana@example.org']);

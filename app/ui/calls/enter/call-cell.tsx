@@ -24,7 +24,7 @@ import { compactLayout } from '../../foundation/layout.ts';
 import { micLevelMeter, speakingScale, voiceOutputLevels, whoSpeaks } from '../../voice/talk/live/call-levels.ts';
 import { isVoiceActive, liveConversation, microphoneMuted, setMicrophoneMuted } from '../../voice/talk/talk-state.ts';
 import { type CallPhase, phaseLine, ringingLine } from '../labels/call-phase.ts';
-import { answeredAt, lastLineOf, lastRunningCall } from '../labels/call-record.ts';
+import { answeredAt, lastLineOf, lastRunningCall } from '../labels/call-record-texts.ts';
 import { isCallRoom } from '../recent/call-chats.ts';
 import { callInChat, callRequest, liveCallIn, liveCalls } from '../state/call-store.ts';
 import { startCall } from '../state/start-call.ts';

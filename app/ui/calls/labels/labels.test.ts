@@ -3,7 +3,14 @@ import type { CallRecord, LiveCallAgent } from '../../../../common/records/call.
 import { agentsIn, agentWorkLabel, listeningLine } from './call-agents.ts';
 import { callElsewhere } from './call-members.ts';
 import { phaseOf } from './call-phase.ts';
-import { callRowLine, callStateWhen, callSummaryText, callTitle, lastLineOf, summaryLines } from './call-record.ts';
+import {
+  callRowLine,
+  callStateWhen,
+  callSummaryText,
+  callTitle,
+  lastLineOf,
+  summaryLines,
+} from './call-record-texts.ts';
 import { continueWord, stopBanner } from './call-stop.ts';
 import { liveVoiceLine } from './engine-names.ts';
 import { costLabel } from './voice-labels.ts';

@@ -3,9 +3,10 @@ import type { RecentCall } from '../../../../common/methods/calls.ts';
 import { isFoundIn } from '../../../../common/text/fold-text.ts';
 import { dayMonth } from '../../../../common/time/format-time.ts';
 import { addDays, localDate } from '../../../../common/time/local-time.ts';
+import { weekdayName } from '../../../../common/time/week.ts';
 import { pageTimeZone } from '../../data/calendar/calendar-window.ts';
 import type { Chat } from '../../data/chats/chat-store.ts';
-import { callStateLine } from '../labels/call-record.ts';
+import { callStateLine } from '../labels/call-record-texts.ts';
 import { chatVariant } from './call-chats.ts';
 import { isUnseenMissed } from './recent-calls.ts';
 
@@ -64,5 +65,5 @@ export function dayTitle(at: number, now: number): string {
   if (date >= today) return 'Today';
   if (date === addDays(today, -1)) return 'Yesterday';
   if (date < addDays(today, -6)) return dayMonth(at, zone, now);
-  return new Intl.DateTimeFormat('en', { weekday: 'long', timeZone: zone }).format(at);
+  return weekdayName(at, zone);
 }

@@ -20,7 +20,13 @@ import { findLine } from '../../data/lines/lines-store.ts';
 import { agentRecords } from '../../data/organisation.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { isVoiceActive } from '../../voice/talk/talk-state.ts';
-import { callListLine, callRowLine, callStateWhen, callSummaryText, summaryLines } from '../labels/call-record.ts';
+import {
+  callListLine,
+  callRowLine,
+  callStateWhen,
+  callSummaryText,
+  summaryLines,
+} from '../labels/call-record-texts.ts';
 import { isCallLost } from '../recent/recent-calls.ts';
 import { callInChat, openCallView } from '../state/call-store.ts';
 

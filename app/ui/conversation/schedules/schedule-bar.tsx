@@ -1,6 +1,7 @@
 import { useId } from 'preact/hooks';
-import { fullWeekdayNames, mondayFirstDays, monthDays } from '../../../../common/schedules/repeat-words.ts';
+import { monthDays } from '../../../../common/schedules/repeat-words.ts';
 import { localDate } from '../../../../common/time/local-time.ts';
+import { weekdayNames, weekdays } from '../../../../common/time/week.ts';
 import { Button, IconButton } from '../../controls/button.tsx';
 import { Chip } from '../../controls/chip.tsx';
 import { Segmented } from '../../controls/choices/segmented.tsx';
@@ -158,15 +159,15 @@ function DaysFields({ form: { days, clock }, onChange }: ScheduleFieldsProps) {
   return (
     <>
       <span class="weekdays">
-        {mondayFirstDays.map((day) => (
+        {weekdays.map((day) => (
           <Chip
             key={day}
-            aria-label={fullWeekdayNames[day]}
-            title={fullWeekdayNames[day]}
+            aria-label={weekdayNames[day]}
+            title={weekdayNames[day]}
             aria-pressed={days.includes(day)}
             onClick={() => toggle(day)}
           >
-            {fullWeekdayNames[day]?.[0]}
+            {weekdayNames[day]?.[0]}
           </Chip>
         ))}
       </span>

@@ -15,6 +15,7 @@ import {
   localInstant,
   localParts,
 } from '../../../../common/time/local-time.ts';
+import { startOfWeek } from '../../../../common/time/week.ts';
 import { intervalParts, type ScheduleUnit, scheduleUnits } from './schedule-phrase.ts';
 
 /** What the person has picked, as the fields hold it. Dates and times are those of `tz`. */
@@ -61,13 +62,14 @@ export function scheduleFormKey(form: ScheduleForm): string {
 }
 
 export function schedulePresets(now: number, tz: string) {
-  const { date: today, minutes, weekday } = localParts(now, tz);
-  const untilMonday = 2 + ((6 - weekday) % 7);
+  const { date: today, minutes } = localParts(now, tz);
+  const tomorrow = addDays(today, 1);
+  const monday = addDays(startOfWeek(tomorrow), 7);
   return [
     { key: 'hour', label: 'In 1 hour', ...dateAndTime(now + hourMs, tz), disabled: false },
     { key: 'evening', label: 'Today 18:00', date: today, time: '18:00', disabled: minutes >= 18 * 60 },
-    { key: 'tomorrow', label: 'Tomorrow 09:00', date: addDays(today, 1), time: '09:00', disabled: false },
-    { key: 'monday', label: 'Next Monday 09:00', date: addDays(today, untilMonday), time: '09:00', disabled: false },
+    { key: 'tomorrow', label: 'Tomorrow 09:00', date: tomorrow, time: '09:00', disabled: false },
+    { key: 'monday', label: 'Next Monday 09:00', date: monday, time: '09:00', disabled: false },
   ];
 }
 

@@ -1,11 +1,11 @@
 import { presentTexts } from '../../../../common/text/present-texts.ts';
-import { weekdayNames } from '../../../../common/time/format-time.ts';
 import { addDays, weekdayOf } from '../../../../common/time/local-time.ts';
+import { shortWeekdayNames, startOfWeek } from '../../../../common/time/week.ts';
 import { Button } from '../../controls/button.tsx';
 import { today } from '../../data/page-clock.ts';
 import { useDays } from './calendar-entries.ts';
-import { jumpToDate, type Scope } from './date-state.ts';
-import { calendarHead, datesFrom, dayNumber, weekStart } from './dates.ts';
+import { jumpToDate, type Scope } from './chosen-date.ts';
+import { calendarHead, datesFrom, dayNumber } from './dates.ts';
 import { DayGrid } from './day-grid.tsx';
 import { byStart, type DayItem, dayItems, itemColor, spanText } from './day-items.ts';
 import { canOpen, openItem } from './open-item.ts';
@@ -21,7 +21,7 @@ interface CalendarProps {
 
 export function CalendarSection({ scope, date, span, todayButton }: CalendarProps) {
   const week = span === 'week';
-  const first = week ? weekStart(date) : date;
+  const first = week ? startOfWeek(date) : date;
   const note = unreadDaysNote(first, week ? addDays(first, 6) : date);
   return (
     <section class="calendar" aria-label="Calendar">
@@ -54,7 +54,7 @@ function WeekColumn({ date }: { date: string }) {
   return (
     <div>
       <h4 aria-current={date === today.value ? 'date' : undefined}>
-        {weekdayNames[weekdayOf(date)]} <b>{dayNumber(date)}</b>
+        {shortWeekdayNames[weekdayOf(date)]} <b>{dayNumber(date)}</b>
       </h4>
       {items.map((item) => (
         <WeekItem key={item.id} item={item} />

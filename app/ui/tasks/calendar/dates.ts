@@ -1,14 +1,11 @@
 import { dayMs } from '../../../../common/time/durations.ts';
-import { addDays, weekdayOf } from '../../../../common/time/local-time.ts';
+import { addDays } from '../../../../common/time/local-time.ts';
+import { startOfWeek } from '../../../../common/time/week.ts';
 
-// Dates are texts such as "2026-03-04". A week starts on Monday.
+// Dates are texts such as "2026-03-04".
 
 export function datesFrom(first: string, count: number): string[] {
   return Array.from({ length: count }, (_, day) => addDays(first, day));
-}
-
-export function weekStart(date: string): string {
-  return addDays(date, -((weekdayOf(date) + 6) % 7));
 }
 
 /** The first day of the month that lies so many months away. */
@@ -20,7 +17,7 @@ export function monthStart(date: string, months = 0): string {
 
 /** The whole weeks that hold a month. */
 export function monthGrid(month: string): string[] {
-  const first = weekStart(month);
+  const first = startOfWeek(month);
   const days = (Date.parse(monthStart(month, 1)) - Date.parse(first)) / dayMs;
   return datesFrom(first, Math.ceil(days / 7) * 7);
 }

@@ -17,7 +17,7 @@ import { taskLines } from '../page/input/task-line.ts';
 import { QuestDot } from '../quest-dot.tsx';
 import { taskWho } from '../task-texts.ts';
 import { rangeOf, useDays } from './calendar-entries.ts';
-import type { Scope } from './date-state.ts';
+import type { Scope } from './chosen-date.ts';
 import { DayItemMark } from './day-item-mark.tsx';
 import { agentRuns, byStart, type DayItem, dayItems, itemColor, minuteOf, spanText } from './day-items.ts';
 import { dayMinutes, dropStart, hourHeight, layoutLanes, minutesToPx, placeMarks } from './grid-geometry.ts';

@@ -2,8 +2,8 @@ import { computed } from '@preact/signals';
 import { useMemo, useRef, useState } from 'preact/hooks';
 import { clamp } from '../../../../common/clamp.ts';
 import { presentTexts } from '../../../../common/text/present-texts.ts';
-import { weekdayNames } from '../../../../common/time/format-time.ts';
 import { addDays, weekdayOf } from '../../../../common/time/local-time.ts';
+import { startOfWeek, weekdayNames, weekdays } from '../../../../common/time/week.ts';
 import { Button, IconButton } from '../../controls/button.tsx';
 import { Segmented } from '../../controls/choices/segmented.tsx';
 import { classes } from '../../controls/classes.ts';
@@ -14,8 +14,8 @@ import { usePopover } from '../../controls/layers/use-popover.ts';
 import { today } from '../../data/page-clock.ts';
 import { compactLayout } from '../../foundation/layout.ts';
 import { isBusyDay, useDayMarks } from './calendar-entries.ts';
-import { chooseDate, chosenDate, dateStates, jumpToDate, type Scope } from './date-state.ts';
-import { datesFrom, dayNumber, longDate, monthAndYear, monthGrid, monthName, monthStart, weekStart } from './dates.ts';
+import { chooseDate, chosenDate, dateStates, jumpToDate, type Scope } from './chosen-date.ts';
+import { datesFrom, dayNumber, longDate, monthAndYear, monthGrid, monthName, monthStart } from './dates.ts';
 import './day-button.css';
 import './day-strip.css';
 
@@ -36,7 +36,7 @@ export function DayStrip({ scope, wide }: { scope: Scope; wide: boolean }) {
   const [dayPx, restPx] = compactLayout.value ? [36, 204] : [36, 260];
   const count = width ? clamp(Math.floor((width - restPx) / dayPx), 1, 7) : 5;
   const date = chosenDate(scope);
-  const first = stripStart.value ?? (count === 7 ? weekStart(date) : addDays(date, -Math.floor((count - 1) / 2)));
+  const first = stripStart.value ?? (count === 7 ? startOfWeek(date) : addDays(date, -Math.floor((count - 1) / 2)));
   const turn = (pages: number) => () => (stripStart.value = addDays(first, pages * count));
   useDayMarks(first, count);
 
@@ -82,7 +82,7 @@ export function DayStrip({ scope, wide }: { scope: Scope; wide: boolean }) {
 function MonthPicker({ scope, onClose }: { scope: Scope; onClose(): void }) {
   const chosen = chosenDate(scope);
   const [month, setMonth] = useState(monthStart(chosen));
-  useDayMarks(weekStart(month), 42);
+  useDayMarks(startOfWeek(month), 42);
 
   function choose(date: string): void {
     jumpToDate(scope, date);
@@ -105,8 +105,8 @@ function MonthPicker({ scope, onClose }: { scope: Scope; onClose(): void }) {
         <IconButton icon="x" size="small" label="Close" onClick={onClose} />
       </div>
       <div class="days">
-        {['Mo', 'Tu', 'We', 'Th', 'Fr', 'Sa', 'Su'].map((day) => (
-          <small key={day}>{day}</small>
+        {weekdays.map((day) => (
+          <small key={day}>{weekdayNames[day]?.slice(0, 2)}</small>
         ))}
         {monthGrid(month).map((date) => (
           <DayButton

@@ -17,7 +17,7 @@ import { useLatelyFinished } from '../board/load-finished.ts';
 import { otherOnly, questLines } from '../board/task-board.ts';
 import { DayList, NextUp } from '../calendar/agenda.tsx';
 import { CalendarSection } from '../calendar/calendar-section.tsx';
-import { chosenDate, dateStates, type Scope } from '../calendar/date-state.ts';
+import { chosenDate, dateStates, type Scope } from '../calendar/chosen-date.ts';
 import { DayStrip } from '../calendar/day-strip.tsx';
 import { openTask } from '../open-task.ts';
 import { QuestDot } from '../quest-dot.tsx';

@@ -4,6 +4,7 @@ import type { Task } from '../../../../common/records/task.ts';
 import type { ScheduleSpec } from '../../../../common/schedules/schedule-spec.ts';
 import { holderOf, isOpenTask, rootTaskId } from '../../../../common/tasks/task-state.ts';
 import { presentTexts } from '../../../../common/text/present-texts.ts';
+import { startOfWeek } from '../../../../common/time/week.ts';
 import { Button } from '../../controls/button.tsx';
 import { classes } from '../../controls/classes.ts';
 import { useBusyAction } from '../../controls/hooks/use-busy-action.ts';
@@ -33,7 +34,6 @@ import { decliningId } from '../actions/todo-rules.ts';
 import { nextReminder } from '../board/next-reminder.ts';
 import { partsOf } from '../board/task-parts.ts';
 import { rangeOf } from '../calendar/calendar-entries.ts';
-import { weekStart } from '../calendar/dates.ts';
 import { TaskGlyph } from '../chip/task-chip.tsx';
 import { openTask } from '../open-task.ts';
 import { marksOfTask, TaskControls } from '../task-fields.tsx';
@@ -110,7 +110,7 @@ export function TaskFactsPanel({ roomId }: { roomId: string }) {
 }
 
 function QuestProgress({ task, parts }: { task: Task; parts: readonly Task[] }) {
-  const since = rangeOf(weekStart(today.value)).from;
+  const since = rangeOf(startOfWeek(today.value)).from;
   const worked = useLoad(() => rpc.call('tasks.get', { id: task.id, workedSince: since }), [task.id, since]).data
     ?.workedMs;
   const onThisPc = useOnThisPc();

@@ -1,5 +1,5 @@
 import type { AskBlock } from '../../../../common/blocks/block.ts';
-import { isAskBlock } from '../../../../common/blocks/catalog/block-catalog.ts';
+import { blockSpec, isAskBlock } from '../../../../common/blocks/catalog/block-catalog.ts';
 import { normalizeBlock } from '../../../../common/blocks/normalize/normalize-block.ts';
 import { asText } from '../../../../common/json.ts';
 import { isRequest } from '../../../../common/records/is-request.ts';
@@ -28,7 +28,15 @@ export function TodoWidget({ task, said, onAnswered }: TodoWidgetProps) {
   if (isRequest(task)) return <RequestWidget task={task} onAnswered={onAnswered} />;
   const block = todoBlock(task, said);
   const target = { kind: 'task', taskId: task.id } as const;
-  if (!block) return <DoneButton task={task} />;
+  if (!block) {
+    const isUnknown = task.widget !== undefined && !blockSpec(asText(task.widget.type));
+    return (
+      <>
+        {isUnknown && <p class="muted">How this asks isn't known here. "Done" ends it without an answer.</p>}
+        <DoneButton task={task} />
+      </>
+    );
+  }
   return (
     <div class="todo-widget">
       <AskFrame

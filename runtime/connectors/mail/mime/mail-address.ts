@@ -58,6 +58,16 @@ export function parseAddresses(header: string): MailAddress[] {
   return found;
 }
 
+/** Whom a text names that somebody wrote by hand: also one below the other, or side by side without a comma. */
+export function writtenAddresses(text: string): MailAddress[] {
+  const separated = text
+    .replace(/>\s*(?=[^\s,;>])/g, '>, ')
+    // A header of its own is no address: that mistake must show.
+    .replace(/\n(?![ \t]*(?:[<(]|[\w-]+:))/g, ', ')
+    .replace(/(@[^\s,;<>()"]+)[ \t]+(?=[^\s,;<>()"@]+@)/g, '$1, ');
+  return parseAddresses(separated);
+}
+
 /** For a header of ours. */
 export function formatAddress({ name = '', address }: MailAddress): string {
   const cleaned = asciiAddress(address.replace(new RegExp(unsafe, 'g'), ''));

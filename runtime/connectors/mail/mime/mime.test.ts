@@ -10,7 +10,7 @@ import { foldHeader } from './fold-header.ts';
 import { brokenMails, hostileMails } from './hostile-mails.test-support.ts';
 import { htmlToText } from './html-to-text.ts';
 import { letterText, quoteReply } from './letter-text.ts';
-import { formatAddress, formatAddressList, isMailAddress, parseAddresses } from './mail-address.ts';
+import { formatAddress, formatAddressList, isMailAddress, parseAddresses, writtenAddresses } from './mail-address.ts';
 import { openAttachments, parseMessage } from './parse-message.ts';
 import { replyRecipients, replySubject, replyThreading } from './replies.ts';
 
@@ -85,6 +85,16 @@ test('parts are read down to the twelfth level', () => {
       ? inner
       : `Content-Type: multipart/mixed; boundary=b${depth}x\n\n--b${depth}x\n${nest(depth - 1, inner)}`;
   expect([parsed(nest(12, '\nA')).text, parsed(nest(13, '\nA')).text]).toEqual(['A', '']);
+});
+
+test.each([
+  ['Eve <eve@x.de>\nBen <ben@y.de>', ['eve@x.de', 'ben@y.de']],
+  ['Eve <eve@x.de> Ben <ben@y.de>;', ['eve@x.de', 'ben@y.de']],
+  ['eve@x.de\r\nben@y.de, ann@z.de', ['eve@x.de', 'ben@y.de', 'ann@z.de']],
+  ['eve@x.de ben@y.de', ['eve@x.de', 'ben@y.de']],
+  ['"Berg > Tal, Eve"\n <eve@x.de> (at home)', ['eve@x.de']],
+])('%j names everybody in it', (text, people) => {
+  expect(writtenAddresses(text).map(({ address }) => address)).toEqual(people);
 });
 
 test('addresses', () => {

@@ -1,6 +1,6 @@
 import type { JsonObject } from '../../../../common/json.ts';
 import { MailError } from '../mailbox/mail-error.ts';
-import { isMailAddress, type MailAddress, parseAddresses } from '../mime/mail-address.ts';
+import { isMailAddress, type MailAddress, writtenAddresses } from '../mime/mail-address.ts';
 
 export const maxLetterFiles = 10;
 export const maxAddresses = 100;
@@ -16,7 +16,7 @@ export function addressParam(args: JsonObject, key: string, required = false): M
   const texts = Array.isArray(value) ? value : [value];
   const people = texts.flatMap((text) => {
     if (typeof text !== 'string') throw new MailError(`${key} must be addresses.`);
-    const found = parseAddresses(text);
+    const found = writtenAddresses(text);
     if ((text.trim() && found.length === 0) || !found.every(({ address }) => isMailAddress(address))) {
       throw new MailError(`${key} has something that is not an email address.`);
     }

@@ -23,6 +23,11 @@ test('Ollama itself says which models run elsewhere, and their names only where 
     throw new TypeError('fetch failed');
   });
   await expect(silent).rejects.toThrow('Could not reach');
+  const slow = ask(() => {
+    throw new DOMException('Too slow', 'TimeoutError');
+  });
+  await expect(slow).rejects.toThrow('Could not reach');
+  await expect(ask(() => Response.json({}, { status: 503 }))).rejects.toThrow('overloaded');
 });
 
 test('a server nearby of no known kind is asked too', async () => {

@@ -14,16 +14,25 @@ export function isPassedOn({ remote_host, remote_model }: JsonObject): boolean {
   return [remote_host, remote_model].some((value) => typeof value === 'string' && value !== '');
 }
 
+const busy = new Set([429, 503, 529]);
+
 /** Whether a model runs elsewhere though an Ollama server lists it as its own. */
 export async function modelsPassedOn(connection: ApiConnection): Promise<(model: string) => boolean> {
+  let status: number | undefined;
+  const fetch: ApiConnection['fetch'] = async (...request) => {
+    const response = await connection.fetch(...request);
+    ({ status } = response);
+    return response;
+  };
   try {
-    const answer = await getFromProvider({ ...connection, baseUrl: ollamaRoot(connection) }, '/api/tags');
+    const answer = await getFromProvider({ ...connection, fetch, baseUrl: ollamaRoot(connection) }, '/api/tags');
     const { models } = asObject(await readModelJson(answer, mebibyte));
     const names = new Set(asObjects(models).flatMap((one) => (isPassedOn(one) ? [one.name, one.model] : [])));
     return (model) => names.has(model);
   } catch (thrown) {
     // Nobody may take a model for one nearby only because the server was busy.
-    if (modelErrorData(thrown)?.details?.unreachable) throw thrown;
+    const wasLost = status === 200 && modelErrorData(thrown)?.code === 'unavailable';
+    if (status === undefined || busy.has(status) || wasLost) throw thrown;
     // A server that only speaks like Ollama: such models are named for it.
     return (model) => /[:-]cloud$/.test(model);
   }

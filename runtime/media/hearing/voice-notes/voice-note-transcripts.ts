@@ -3,6 +3,7 @@ import { backoffDelay, backoffTable } from '../../../../common/backoff.ts';
 import { maxBodyLength } from '../../../../common/chats/line-limits.ts';
 import { isPersonTextLine } from '../../../../common/chats/line-rules.ts';
 import { dropUndefined } from '../../../../common/columns.ts';
+import { deferred } from '../../../../common/deferred.ts';
 import { normalizeMarks } from '../../../../common/dictation/marks.ts';
 import { errorText, OstrelError } from '../../../../common/errors.ts';
 import { systemId } from '../../../../common/ids.ts';
@@ -53,6 +54,8 @@ export class VoiceNoteTranscripts {
   readonly #running = new Set<string>();
   /** Of tasks that are only a recording, also when it has ended. */
   readonly #tasks = new Map<string, Promise<unknown>>();
+  /** Of those, what ends the wait once somebody has typed the words. */
+  readonly #typed = new Map<string, (task: Task) => void>();
   readonly #waits = new Set<unknown>();
   readonly #subscriptions: (() => void)[];
   #stopped = false;
@@ -64,7 +67,10 @@ export class VoiceNoteTranscripts {
     this.#subscriptions = [
       services.bus.on('message.created', (line) => this.#onMessage(line)),
       // A new task is heard where it was made.
-      services.bus.on('task.upserted', (task) => !cameFromElsewhere(task) && this.#onTask(task)),
+      services.bus.on('task.upserted', (task) => {
+        this.#typed.get(task.id)?.(task);
+        if (!cameFromElsewhere(task)) this.#onTask(task);
+      }),
     ];
   }
 
@@ -72,7 +78,10 @@ export class VoiceNoteTranscripts {
     return this.#running.size > 0;
   }
 
-  /** Ends when the words of a task that is only a recording stand in it, or nobody could hear it; at once for any other. */
+  /**
+   * Ends when the words of a task that is only a recording stand in it, heard or typed, or nobody could hear it; at once for any
+   * other.
+   */
   async heard(taskId: string): Promise<void> {
     // By then a new task has begun to be heard.
     await undefined;
@@ -129,7 +138,11 @@ export class VoiceNoteTranscripts {
     const file = task?.files?.find(({ mime }) => isAudioOrVideo(mime));
     if (!task || !file || !isNamedAfter(task, file.name)) return false;
     const write = (words: Hearing) => writeTitle(this.services, id, file.name, words);
-    keepNewest(this.#tasks.set(id, this.#hear({ key: `t:${id}`, fileId: file.fileId, write })), mostTasks);
+    const typed = deferred<void>();
+    this.#typed.set(id, (now) => !isNamedAfter(now, file.name) && typed.resolve());
+    const heard = this.#hear({ key: `t:${id}`, fileId: file.fileId, write });
+    const ended = Promise.race([heard, typed.promise]).finally(() => this.#typed.delete(id));
+    keepNewest(this.#tasks.set(id, ended), mostTasks);
     return true;
   }
 

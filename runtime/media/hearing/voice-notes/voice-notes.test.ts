@@ -153,6 +153,21 @@ test.each([
   expect(titles).toEqual([words]);
 });
 
+test('what was said to the bubble waits for no hearing once somebody has typed it', async () => {
+  const { services, service, record } = await dictating();
+  (await service()).answer(transcriptions, { status: 429 });
+  const waiting = gate();
+  services.voiceNotes.stop();
+  services.voiceNotes = new VoiceNoteTranscripts(services, { set: () => waiting.open(), clear() {} });
+  const said = { text: '', attachments: [attachmentOf(await record())], origin: origins.float };
+  const { id } = quickTask(services, said, humanId).task;
+  const placed = services.ownership.place(id);
+  await waiting.wait;
+  services.tasks.update(id, { title: 'Water the plants.' }, humanId);
+  await placed;
+  expect(services.tasks.get(id)?.assigneeKind).toBe('agent');
+});
+
 test('an attached recording says why it has no transcript, and is tried again after a wait', async () => {
   const { services, service, record } = await dictating();
   const recording = attachmentOf(await record());

@@ -39,7 +39,7 @@ const imageTool = generationTool({
 const speakTool = generationTool({
   name: 'media.speak',
   kind: 'speech',
-  description: 'Turns up to 4096 characters of text into speech and stores it.',
+  description: `Turns up to ${requestLimits.text} characters of text into speech and stores it.`,
   fields: {
     text: is.text(requestLimits.text).schema({ minLength: 1 }),
     voice: is.text(40).maybe().about('Default my voice; the local voice takes 0–9.'),

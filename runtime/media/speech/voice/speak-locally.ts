@@ -1,4 +1,3 @@
-import { clamp } from '../../../../common/clamp.ts';
 import { OstrelError, throwBadRequest, throwUnavailable } from '../../../../common/errors.ts';
 import { raceAbort } from '../../../../common/race-abort.ts';
 import { oneLine } from '../../../../common/text/cut-text.ts';
@@ -43,7 +42,7 @@ export async function speakLocally(
 }
 
 function speakTimeoutMs(characters: number): number {
-  return clamp(90 * characters, 2 * minuteMs, 7 * minuteMs);
+  return Math.max(90 * characters, 2 * minuteMs);
 }
 
 async function ensureLocalVoice({ localSpeech }: Services, onStatus: SpeakOptions['onStatus']): Promise<void> {

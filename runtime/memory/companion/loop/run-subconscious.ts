@@ -7,7 +7,7 @@ import { cutText, lastChars } from '../../../../common/text/cut-text.ts';
 import { minuteMs, secondMs } from '../../../../common/time/durations.ts';
 import { localDate } from '../../../../common/time/local-time.ts';
 import { timeLimit } from '../../../../common/time/time-limit.ts';
-import { weekdayName } from '../../../../common/time/time-texts.ts';
+import { weekdayName } from '../../../../common/time/week.ts';
 import type { TraceCall } from '../../../engines/contract/engine-request.ts';
 import { answerObject, strictObject } from '../../../models/helper-calls/answer-object.ts';
 import type { StructuredAnswer, StructuredRunner } from '../../../models/helper-calls/structured-runner.ts';

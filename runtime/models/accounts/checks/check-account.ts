@@ -12,6 +12,8 @@ import type { AccountsService } from '../accounts-service.ts';
 import { envKey } from '../keys/env-key.ts';
 import { sameConnection } from '../keys/same-connection.ts';
 import { sealedKey } from '../keys/watch-key.ts';
+import { sameEmail } from '../sign-ins/homes/login-files.ts';
+import { removeLeftLogins } from '../sign-ins/homes/own-login-files.ts';
 
 const probeLimitMs = 10 * secondMs;
 
@@ -65,9 +67,21 @@ function takeAnswer(accounts: AccountsService, before: Account, answer: AccountC
   const next = accounts.readings.next(before, answer, background);
   if (!next) return before;
 
-  const saved = accounts.save(next);
+  // Other PCs hear of the login once nothing is left that keeps it here.
+  const saved = accounts.services.db.tx(() => {
+    const saved = accounts.save(next.auth === 'cli' ? { ...next, who: ownerOf(accounts, before, next) } : next);
+    if (answer.state === 'ok' && before.state !== 'ok') removeLeftLogins(accounts, saved.id);
+    return saved;
+  });
   if (answer.state === 'ok') signIns.homes.clearSignedOut(saved);
   return saved;
+}
+
+/** One that the files don't name is the former one only as long as the address stays. */
+function ownerOf({ signIns }: AccountsService, before: Account, next: Account): string | undefined {
+  const held = signIns.homes.held(next);
+  if (held.who && (!held.email || sameEmail(held.email, next.email))) return held.who;
+  return sameEmail(before.email, next.email) ? before.who : undefined;
 }
 
 type KeyState = 'ok' | 'needs_login' | 'unreachable';

@@ -9,7 +9,7 @@ import type { DetectedCli, DetectionReport, LoginOffer } from '../../../../commo
 import { pathKey } from '../../../../machine/files/path-keys.ts';
 import type { AccountsService } from '../accounts-service.ts';
 import { envKey } from '../keys/env-key.ts';
-import { type LoginIdentity, sameEmail } from '../sign-ins/homes/login-files.ts';
+import { isSameLogin, type LoginIdentity } from '../sign-ins/homes/login-files.ts';
 import type { SharedHome } from '../sign-ins/homes/shared-homes.ts';
 import { defaultLoginKey, dismissKeysOf, homeKey, loginKey, matchesLogin, serverKey } from './login-keys.ts';
 import { type Scan, scanThisPc } from './scan-this-pc.ts';
@@ -100,13 +100,11 @@ export class FoundLogins {
     return this.accounts.signIns.homes.held({ provider });
   }
 
-  #shared(): SharedLogin[] {
-    if (this.accounts.demo) return [];
-    const { homes } = this.accounts.signIns;
-    return homes.shared().map((login) => ({ ...login, who: homes.held(login).who }));
+  #shared(): SharedHome[] {
+    return this.accounts.demo ? [] : this.accounts.signIns.homes.shared();
   }
 
-  #sharedLogin(key: string): SharedLogin | undefined {
+  #sharedLogin(key: string): SharedHome | undefined {
     return this.#shared().find(({ provider, home }) => homeKey(provider, home) === key);
   }
 
@@ -136,9 +134,9 @@ export class FoundLogins {
     if (!login) throw new OstrelError('not_found', 'That sign-in is not on this PC any more.');
     const existing = accounts.list().find((account) => holdsHome(account, login));
     if (existing) return existing;
-    const { provider, id, home, email } = login;
+    const { provider, id, home, email, who } = login;
     const label = defaultLabel(provider, accounts.list());
-    const account = accounts.save(accounts.blank(provider, { ...fields, id, home, email, label }));
+    const account = accounts.save(accounts.blank(provider, { ...fields, id, home, email, who, label }));
     accounts.monitor.checkOnce(id);
     return account;
   }
@@ -148,8 +146,6 @@ export class FoundLogins {
 function isStale({ clis }: Scan): boolean {
   return clis.some(({ provider, path, loggedIn }) => isPlanProvider(provider) && path && loggedIn === undefined);
 }
-
-type SharedLogin = SharedHome & LoginIdentity;
 
 interface Known {
   accounts: Account[];
@@ -180,14 +176,14 @@ function thisPcOffers(
 }
 
 /** The logins that other companies on this PC made; several homes of one login make one offer. */
-export function otherCompanyOffers(shared: SharedLogin[], { accounts, dismissed }: Known): LoginOffer[] {
-  const isRemoved = ({ provider, home }: SharedLogin) => dismissed.includes(homeKey(provider, home));
-  const isDeclined = (login: SharedLogin) =>
+export function otherCompanyOffers(shared: SharedHome[], { accounts, dismissed }: Known): LoginOffer[] {
+  const isRemoved = ({ provider, home }: SharedHome) => dismissed.includes(homeKey(provider, home));
+  const isDeclined = (login: SharedHome) =>
     isRemoved(login) || dismissed.some((key) => matchesLogin(key, login.provider, login));
-  const groups: [SharedLogin, ...SharedLogin[]][] = [];
+  const groups: [SharedHome, ...SharedHome[]][] = [];
   for (const login of shared) {
-    if (login.signedIn === false || accounts.some((a) => holdsHome(a, login) || sameAddress(a, login))) continue;
-    const group = groups.find(([first]) => sameAddress(first, login) && ownersAgree(first, login));
+    if (login.signedIn === false || accounts.some((a) => holdsHome(a, login) || isSamePlan(a, login))) continue;
+    const group = groups.find(([first]) => isSamePlan(first, login));
     if (group) group.push(login);
     else groups.push([login]);
   }
@@ -204,12 +200,8 @@ export function otherCompanyOffers(shared: SharedLogin[], { accounts, dismissed 
   });
 }
 
-function sameAddress(a: Pick<Account, 'provider' | 'email'>, b: SharedLogin): boolean {
-  return a.provider === b.provider && sameEmail(a.email, b.email);
-}
-
-function ownersAgree(a: LoginIdentity, b: LoginIdentity): boolean {
-  return !a.who || !b.who || a.who === b.who;
+function isSamePlan(a: Pick<Account, 'provider' | 'email' | 'who'>, b: SharedHome): boolean {
+  return a.provider === b.provider && isSameLogin(a, b);
 }
 
 /** Takes on what costs nothing and needs no choice: local servers, and a fresh look at accounts that changed. */

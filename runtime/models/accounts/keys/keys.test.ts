@@ -54,6 +54,14 @@ test('a key whose entry cannot be written does not stay behind, and a variable m
   expect([(await accounts.add(fromEnv)).id, await accounts.apiKey(account)]).toEqual([account.id, key]);
 });
 
+test('a server whose address is written otherwise still gets its key, and another one does not', async () => {
+  const { accounts } = await testServices();
+  const account = await accounts.add({ provider: 'openai', apiKey: key });
+  const at = (baseUrl: string) => accounts.apiKey({ ...account, baseUrl });
+  expect(await at('https://api.openai.com/v1/')).toBe(key);
+  await expect(at('https://other.test/v1')).rejects.toThrow('was changed');
+});
+
 test('the accounts follow settings.json, and none goes while a part of the file is not applied', async () => {
   const services = await testServices();
   const { accounts, settings, paths } = services;

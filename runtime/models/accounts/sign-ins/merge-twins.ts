@@ -3,6 +3,7 @@ import type { Account } from '../../../../common/records/account.ts';
 import { guarded } from '../../../../machine/log/log.ts';
 import type { AccountsService } from '../accounts-service.ts';
 import { forgetAccount } from '../remove-account.ts';
+import { removeLeftLogins } from './homes/own-login-files.ts';
 
 /** Two accounts that hold the same login become one. Gives the function that stops this. */
 export function keepTwinsMerged(accounts: AccountsService): () => void {
@@ -17,6 +18,9 @@ export function keepTwinsMerged(accounts: AccountsService): () => void {
     merging = false;
   };
   merge();
+  guarded(log, 'left logins not removed', () => {
+    for (const { id } of accounts.list()) removeLeftLogins(accounts, id);
+  });
   return bus.on('account.upserted', ({ auth, email }) => {
     if (auth === 'cli' && email) merge();
   });
@@ -36,12 +40,17 @@ function sameLogins(accounts: Account[]): Account[][] {
 /** One address may belong to two organisations, so nothing is merged without a look at the login files. */
 function mergeGroup(accounts: AccountsService, group: Account[]): void {
   const { homes } = accounts.signIns;
-  const logins = group.sort(keptFirst).map((account) => ({ account, at: homes.held(account).at }));
+  const logins = group.sort(keptFirst).map((account) => ({ account, ...homes.whose(account) }));
   const [kept, ...twins] = logins;
-  if (!kept || new Set(group.flatMap((account) => homes.ownerOf(account) ?? [])).size > 1) return;
-  const { home } = twins.reduce((newest, login) => (login.at > newest.at ? login : newest), kept).account;
-  for (const { account } of twins) forgetAccount(accounts, account, { twinOf: kept.account.id });
-  if (home !== kept.account.home) accounts.save({ ...kept.account, home });
+  if (!kept || new Set(logins.flatMap(({ who }) => who ?? [])).size > 1) return;
+  const newest = twins.reduce((newest, login) => (login.at > newest.at ? login : newest), kept);
+  const { home, state } = newest.account;
+  accounts.services.db.tx(() => {
+    for (const { account } of twins) forgetAccount(accounts, account, { twinOf: kept.account.id });
+    if (newest !== kept)
+      accounts.save({ ...kept.account, home, who: newest.who, state: kept.account.enabled ? state : 'disabled' });
+    removeLeftLogins(accounts, kept.account.id);
+  });
 }
 
 function keptFirst(a: Account, b: Account): number {

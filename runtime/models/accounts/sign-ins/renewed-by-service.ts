@@ -37,6 +37,7 @@ const stripped: Partial<Record<string, (login: JsonObject) => JsonObject>> = {
 export interface RenewedLogin {
   /** As the service names it. */
   email: string;
+  who?: string;
   at: number;
   files: Map<string, Buffer>;
   /** It has its place now, or is nobody's here. */
@@ -75,5 +76,5 @@ export async function renewedByService(
     const bytes = attempt(() => readFileSync(join(folder, name)));
     return bytes ? [[name, bytes] as const] : [];
   });
-  return { email, at: held.at, files: new Map(files), forget };
+  return { email, who: held.who, at: held.at, files: new Map(files), forget };
 }

@@ -23,7 +23,7 @@ export class SignOuts {
       const account = accounts.require(id);
       accounts.signIns.homes.markSignedOut(account);
       const state = account.enabled ? 'needs_login' : 'disabled';
-      accounts.save({ ...account, state, limits: undefined, email: undefined, plan: undefined });
+      accounts.save({ ...account, state, limits: undefined, email: undefined, who: undefined, plan: undefined });
     } finally {
       this.#leaving.delete(id);
     }

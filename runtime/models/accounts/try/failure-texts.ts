@@ -1,6 +1,7 @@
 import { dayMs } from '../../../../common/time/durations.ts';
-import { clockTime, weekdayNames } from '../../../../common/time/format-time.ts';
+import { clockTime } from '../../../../common/time/format-time.ts';
 import { localParts } from '../../../../common/time/local-time.ts';
+import { shortWeekdayNames } from '../../../../common/time/week.ts';
 
 const paidPlans = 'pro|max|plus|team|business|enterprise';
 const yours = 'your (?:plan|subscription|account)';
@@ -28,6 +29,6 @@ export function speaksOfPlan(line: string): boolean {
 
 export function limitText(freeAt: number | undefined, now: number, zone: string | undefined): string {
   if (freeAt === undefined) return 'Plan limit reached';
-  const day = freeAt - now <= dayMs ? 'at' : `on ${weekdayNames[localParts(freeAt, zone).weekday]}`;
+  const day = freeAt - now <= dayMs ? 'at' : `on ${shortWeekdayNames[localParts(freeAt, zone).weekday]}`;
   return `Plan limit reached – free again ${day} ${clockTime(freeAt, zone)}`;
 }

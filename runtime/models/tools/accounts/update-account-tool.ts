@@ -106,6 +106,7 @@ const facts: Record<keyof Account | 'running', 'unsaid' | 'in its name' | 'in it
   envVar: 'unsaid',
   plan: 'unsaid',
   email: 'unsaid',
+  who: 'unsaid',
   credits: 'unsaid',
   detected: 'unsaid',
   createdAt: 'unsaid',

@@ -10,7 +10,7 @@ import { callRecord, wordsLine } from '../../../storage/chats/line-conditions.ts
 import { mayHoldApp } from '../../../storage/data-file/add-indexes.ts';
 import type { Database, SqlParams, SqlValue } from '../../../storage/database.ts';
 import { insideQuery } from '../../../storage/words-inside.ts';
-import { insertRow, updateRow } from '../../../storage/write-row.ts';
+import { insertRow, type TableForm, updateRow } from '../../../storage/write-row.ts';
 import { readsTime } from '../../../visibility/chat-access.ts';
 import { messageIdFor } from '../lines/message-id.ts';
 
@@ -33,7 +33,12 @@ const isInTimes = 'EXISTS (SELECT 1 FROM json_each(?) WHERE created_at >= value 
 const sweptLines = 20_000;
 /** Runs of other PCs come with the records of their agents, and name their PC. */
 const isOfRunHere = 'EXISTS (SELECT 1 FROM runs WHERE id = m.run_id AND device_id IS NULL)';
-const lasting = ['conversation_id', 'author_id', 'author_kind', 'reply_to', 'run_id', 'task_id'];
+const lineTable: TableForm<Message> = {
+  table: 'messages',
+  lasting: ['conversation_id', 'author_id', 'author_kind', 'reply_to', 'run_id', 'task_id'],
+  read: messageFromRow,
+  store: (line) => lineForm.store(line),
+};
 export const maxPage = 500;
 const maxHits = 200;
 const nextWords = 20;
@@ -108,7 +113,7 @@ export class MessageStore {
 
   update(line: Message): void {
     this.db.tx(() => {
-      updateRow(this.db, 'messages', lineForm.store(line), lasting);
+      updateRow(this.db, lineTable, line);
       this.index(line);
     });
   }

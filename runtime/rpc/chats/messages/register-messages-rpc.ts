@@ -37,7 +37,7 @@ import { knownMemberName } from '../../../visibility/member-names.ts';
 import { isPartnerHere } from '../../../visibility/partner.ts';
 import { lastingWords } from '../../../visibility/whose-words.ts';
 import { takeBackStops } from '../../../work-stop/far-stops.ts';
-import { callSeatOf } from '../../callers/call-seat.ts';
+import { callSeatOf } from '../../callers/caller-seat.ts';
 import { type ChatCallerView, chatCallerOf } from '../../callers/chat-caller.ts';
 import { rememberLastChat } from '../../callers/last-chat.ts';
 import { personOfCall } from '../../callers/who-calls.ts';

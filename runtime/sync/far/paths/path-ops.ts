@@ -6,7 +6,13 @@ import { isFileId } from '../../../../common/ids.ts';
 import { asNumber, asObject, asObjects, asText, type JsonObject } from '../../../../common/json.ts';
 import { fileMethods } from '../../../../common/methods/files.ts';
 import type { ParamsOf, Result } from '../../../../common/methods/methods.ts';
-import { type PathEntry, pathStates } from '../../../../common/records/path.ts';
+import {
+  type PathEntry,
+  type PathList,
+  type PathRead,
+  type PathWritten,
+  pathStates,
+} from '../../../../common/records/path.ts';
 import type { StoredFile } from '../../../../common/records/stored-file.ts';
 import { dayMs } from '../../../../common/time/durations.ts';
 import { listPathHere } from '../../../media/paths/list-path-here.ts';
@@ -81,25 +87,25 @@ export const pathAnswers: { [Op in PathOp]: (answer: unknown) => PathResult<Op> 
     const known = pathStates.find((one) => one === state);
     const written = pathAnswers.write(answer);
     if (!written || !known || (known === 'text' && typeof text !== 'string')) return undefined;
-    return { ...written, state: known, ...(typeof text === 'string' && { text }), ...nearIn(near) };
+    return eachField<PathRead>({ ...written, state: known, text: textIn(text), near: nearIn(near) });
   },
   write(answer) {
     const { path, size, stamp } = asObject(answer);
-    const isWhole = typeof path === 'string' && typeof stamp === 'string';
-    return isWhole ? { path, size: asNumber(size) ?? 0, stamp } : undefined;
+    if (typeof path !== 'string' || typeof stamp !== 'string') return undefined;
+    return eachField<PathWritten>({ path, size: asNumber(size) ?? 0, stamp });
   },
   list(answer) {
     const { path, parent, entries, total, missing, near } = asObject(answer);
     if (typeof path !== 'string' || !Array.isArray(entries)) return undefined;
     const known = entriesIn(entries);
-    return {
+    return eachField<PathList>({
       path,
-      ...(typeof parent === 'string' && { parent }),
+      parent: textIn(parent),
       entries: known,
       total: Math.max(asNumber(total) ?? 0, known.length),
-      ...(missing === true && { missing }),
-      ...nearIn(near),
-    };
+      missing: missing === true || undefined,
+      near: nearIn(near),
+    });
   },
   store(answer) {
     const { id, name, mime, size, createdAt, textPreview, width, height, durationMs } = asObject(answer);
@@ -119,17 +125,24 @@ export const pathAnswers: { [Op in PathOp]: (answer: unknown) => PathResult<Op> 
   root(answer) {
     const { path, workspace, readme, notices } = asObject(answer);
     if (typeof path !== 'string' || typeof workspace !== 'string') return undefined;
-    return { path, workspace, readme: asText(readme), notices: Array.isArray(notices) ? notices : [] };
+    const read = { path, workspace, readme: asText(readme), notices: Array.isArray(notices) ? notices : [] };
+    return eachField<PathResult<'root'>>(read);
   },
 };
 
-function nearIn(near: unknown): { near?: PathEntry[] } {
-  return near === undefined ? {} : { near: entriesIn(near) };
+function textIn(value: unknown): string | undefined {
+  return typeof value === 'string' ? value : undefined;
+}
+
+function nearIn(near: unknown): PathEntry[] | undefined {
+  return near === undefined ? undefined : entriesIn(near);
 }
 
 function entriesIn(entries: unknown): PathEntry[] {
   return asObjects(entries).flatMap(({ name, path, folder }) =>
-    typeof name === 'string' && typeof path === 'string' ? { name, path, folder: folder === true } : [],
+    typeof name === 'string' && typeof path === 'string'
+      ? eachField<PathEntry>({ name, path, folder: folder === true })
+      : [],
   );
 }
 

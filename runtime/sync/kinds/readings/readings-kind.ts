@@ -1,8 +1,14 @@
 import { clamp } from '../../../../common/clamp.ts';
-import { dropUndefined } from '../../../../common/columns.ts';
+import { eachField } from '../../../../common/columns.ts';
 import { asNumber, asObject, asText, isPlainObject, type JsonObject } from '../../../../common/json.ts';
 import { isPlanProvider } from '../../../../common/models/providers.ts';
-import type { Account, ResetCredits, UsageLimits, UsageWindow } from '../../../../common/records/account.ts';
+import type {
+  Account,
+  ResetCredit,
+  ResetCredits,
+  UsageLimits,
+  UsageWindow,
+} from '../../../../common/records/account.ts';
 import { minuteMs } from '../../../../common/time/durations.ts';
 import type { Services } from '../../../services.ts';
 import type { Arrival, HowWritten, RecordKind, ReportChange } from '../sync-kind.ts';
@@ -69,14 +75,15 @@ function readLimits(value: unknown): UsageLimits | undefined {
   const read = listOf(windows, readWindow);
   const credits = resets === undefined ? undefined : readResets(resets);
   if (at === undefined || !read || (resets !== undefined && !credits)) return undefined;
-  return dropUndefined({ windows: read, readAt: at, resets: credits, overageUntil: asNumber(overageUntil) });
+  const whole = { windows: read, readAt: at, resets: credits, overageUntil: asNumber(overageUntil) };
+  return eachField<Omit<UsageLimits, 'partial'>>(whole);
 }
 
 function readWindow({ name, windowMinutes, usedPercent, resetsAt }: JsonObject): UsageWindow | undefined {
   const [minutes, used] = [asNumber(windowMinutes), asNumber(usedPercent)];
   const isWhole = isTextUpTo(maxName, name) && (resetsAt === undefined || asNumber(resetsAt) !== undefined);
   if (!isWhole || minutes === undefined || used === undefined) return undefined;
-  return dropUndefined({
+  return eachField<UsageWindow>({
     name: asText(name),
     windowMinutes: minutes,
     usedPercent: clamp(used, 0, 100),
@@ -89,7 +96,7 @@ function readResets(value: unknown): ResetCredits | undefined {
   const count = asNumber(available);
   const read = credits === undefined ? undefined : listOf(credits, readCredit);
   if (count === undefined || (credits !== undefined && !read)) return undefined;
-  return dropUndefined({ available: Math.max(0, Math.round(count)), credits: read });
+  return eachField<ResetCredits>({ available: Math.max(0, Math.round(count)), credits: read });
 }
 
 function readCredit({
@@ -100,7 +107,7 @@ function readCredit({
   const hasTitle = title === undefined || isTextUpTo(maxText, title);
   if (!isTextUpTo(maxText, id) || !hasTitle || (expiresAt !== undefined && asNumber(expiresAt) === undefined))
     return undefined;
-  return dropUndefined({ id: asText(id), title: asText(title) || undefined, expiresAt: asNumber(expiresAt) });
+  return eachField<ResetCredit>({ id: asText(id), title: asText(title) || undefined, expiresAt: asNumber(expiresAt) });
 }
 
 /** Nothing when one member is none, or there are too many. */

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { humanId } from '../../../../common/ids.ts';
 import { type TestPc, twoPcs } from '../two-pcs.test-support.ts';
-import { settingsOf } from './settings-kind.ts';
+import { holdSettingsOf, settingsOf } from './settings-kind.ts';
 
 const ann = 'per_ann00000';
 const sitsAt = ({ pcs }: TestPc, person: string) => vi.spyOn(pcs, 'person').mockReturnValue(person);
@@ -66,6 +66,21 @@ test('a partner who followed the owner until now keeps what that was, and their 
   // She leads another company from now on.
   sitsAt(laptop, 'per_other0000');
   expect(await kind?.read('day')).toEqual({ value: {}, at: {} });
+});
+
+test('what only a later version can use of somebody’s settings stays, and takes the others with it nowhere', async () => {
+  const { home } = await twoPcs();
+  const hold = (value: object) => holdSettingsOf(home, 'day', ann, { ...value });
+  hold({ workStart: '10:00', workEnd: '16:00' });
+  const [held] = home.kv.list('sync.settings').filter(({ key }) => key === `dayOf.${ann}`);
+  const { value, at } = (held!.value as { '': { value: { value: object; at: object } } })[''].value;
+  const later = { value: { ...value, workEnd: 'sunset', moons: 3 }, at: { ...at, moons: 1 } };
+  home.kv.set('sync.settings', held!.key, { '': { value: later, at: 1 } }, 1);
+  expect(hoursOf(home, ann).slice(0, 2)).toEqual(['10:00', '20:00']);
+
+  home.clock.advance(1);
+  hold({ workStart: '11:00' });
+  expect(await home.sync.records.kind('settings')?.read(held!.key)).toMatchObject({ value: { moons: 3 } });
 });
 
 test.each([

@@ -250,18 +250,22 @@ export function settingsOf(services: Pick<Services, 'settings' | 'kv' | 'pcs'>, 
 }
 
 function withOwn(settings: Settings, valuesIn: (section: SettingsSection) => JsonObject | undefined): Settings {
-  const patch = settingsRegistry.flatMap((definition) => {
-    const [own, values] = [ownSettingsIn(definition.key), valuesIn(definition.key)];
-    if (!values || own.length === 0) return [];
-    return [[definition.key, Object.fromEntries(own.map((name) => [name, ownValue(values, name) ?? null]))]];
+  const theirs = settingsRegistry.flatMap(({ key: section }) => {
+    const values = valuesIn(section);
+    if (!values) return [];
+    return ownSettingsIn(section).map((name) => ({ section, name, value: ownValue(values, name) ?? null }));
   });
-  const merged = mergeSettings(settings, Object.fromEntries(patch), buildDefaults());
-  // Another version of the app may have sent them.
-  const checked = attempt(() => {
-    validateSettings(merged);
-    return merged;
-  });
-  return checked ?? settings;
+  const defaults = buildDefaults();
+  const using = (base: Settings, some: typeof theirs) =>
+    attempt(() => {
+      const patch: Record<string, JsonObject> = {};
+      for (const { section, name, value } of some) patch[section] = { ...patch[section], [name]: value };
+      const merged = mergeSettings(base, patch, defaults);
+      validateSettings(merged);
+      return merged;
+    });
+  // Another version of the app may have sent them: what can't be used here leaves the others as they are.
+  return using(settings, theirs) ?? theirs.reduce((all, one) => using(all, [one]) ?? all, settings);
 }
 
 /** When each shared setting changed here, and what this PC holds of others without following it. */
@@ -419,13 +423,15 @@ export function holdSettingsOf(
   const [key, now] = [ownUnitKey(section, person), clock.now()];
   const known = asObject(kv.get<DatedValues>(heldNamespace, key)?.[whole]?.value);
   if (!times && isSame(known.value, value)) return;
-  const dated = (state: JsonObject): DatedValues => {
+  const dated = (state: JsonObject, names?: string[]): DatedValues => {
     const [values, at] = [asObject(state.value), asObject(state.at) as Record<string, number>];
-    const names = ownSettingsIn(section).filter((name) => at[name] !== undefined);
-    return Object.fromEntries(names.map((name) => [name, { value: values[name] ?? null, at: at[name] ?? 0 }]));
+    const told = Object.entries(at).filter(([name]) => !names || names.includes(name));
+    return Object.fromEntries(told.map(([name, time]) => [name, { value: values[name] ?? null, at: time }]));
   };
-  const nows = Object.fromEntries(ownSettingsIn(section).map((name) => [name, now]));
-  const all = Object.entries(laterOf(dated(known), dated({ value, at: times ?? nows })));
+  const own = ownSettingsIn(section);
+  const nows = Object.fromEntries(own.map((name) => [name, now]));
+  // Of what is held, a PC with a later version may know more.
+  const all = Object.entries(laterOf(dated(known), dated({ value, at: times ?? nows }, own)));
   const next = {
     value: withoutUnset(Object.fromEntries(all.map(([name, { value }]) => [name, value]))),
     at: Object.fromEntries(all.map(([name, { at }]) => [name, at])),

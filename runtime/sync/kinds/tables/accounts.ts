@@ -3,36 +3,36 @@ import { type EachField, textOrUndefined } from '../../../../common/columns.ts';
 import { asText, type JsonObject } from '../../../../common/json.ts';
 import { ownHomeProvider } from '../../../../common/models/coding-agents.ts';
 import { isAccountProvider } from '../../../../common/models/providers.ts';
-import { sameEmail } from '../../../models/accounts/sign-ins/homes/login-files.ts';
-import { sharedHomes } from '../../../models/accounts/sign-ins/homes/shared-homes.ts';
+import { isSameLogin, isSurelySame, type LoginIdentity } from '../../../models/accounts/sign-ins/homes/login-files.ts';
+import type { SharedHome } from '../../../models/accounts/sign-ins/homes/shared-homes.ts';
 import type { Services } from '../../../services.ts';
 import { removeSyncedAccount } from './remove-synced-account.ts';
 import type { TableRules } from './table-kind.ts';
 
-interface Login {
+interface Login extends LoginIdentity {
   provider: string;
   auth: string;
   home?: string;
-  email?: string;
 }
 
 /** Each PC keeps the logins of its coding CLIs in folders of its own. */
 export function accountRules(services: Services): TableRules {
-  const { db, paths, outside } = services;
+  const { db, paths } = services;
 
   /** The same login would be used twice. */
-  const isHereAlready = (login: Login) =>
-    db
-      .all("SELECT provider, auth, home, email FROM accounts WHERE auth = 'cli' AND provider = ?", [login.provider])
-      .map(readLogin)
-      .some((other) => (!hasOwnHome(other) && !hasOwnHome(login)) || sameEmail(other.email, login.email));
+  const isHereAlready = (login: Login) => {
+    const { signIns } = services.accounts;
+    return services.accounts
+      .list()
+      .filter(({ auth, provider }) => auth === 'cli' && provider === login.provider)
+      .some((other) => (!hasOwnHome(other) && !hasOwnHome(login)) || isSameLogin(signIns.homes.whose(other), login));
+  };
 
   const homeFor = (id: string, login: Login): string | null => {
     const needsOne = login.auth === 'cli' ? hasOwnHome(login) : login.home !== undefined;
     if (!needsOne || !isAccountProvider(login.provider) || !/^[\w-]{1,100}$/.test(id)) return null;
-    const isSame = ({ provider, email }: Login) => provider === login.provider && sameEmail(email, login.email);
-    const found = sharedHomes(paths.accounts, outside).find((home) => isSame({ ...home, auth: 'cli' }));
-    return found?.home ?? join(paths.accounts, login.provider, id);
+    const isSame = (home: SharedHome) => home.provider === login.provider && isSurelySame(home, login);
+    return services.accounts.signIns.homes.shared().find(isSame)?.home ?? join(paths.accounts, login.provider, id);
   };
 
   return {
@@ -44,7 +44,10 @@ export function accountRules(services: Services): TableRules {
       if (existed) {
         if (isPrivate(id)) return 'kept';
         store(row);
-      } else if (login.auth !== 'cli' || !isHereAlready(login)) store({ ...row, home: homeFor(id, login) });
+      } else if (login.auth !== 'cli' || !isHereAlready(login)) {
+        store({ ...row, home: homeFor(id, login) });
+        db.afterCommit(() => services.accounts.signIns.homes.place(id));
+      }
       followSwitch(id);
       return undefined;
     },
@@ -66,16 +69,17 @@ export function accountRules(services: Services): TableRules {
 }
 
 /** Without one, the account uses the login that its CLI has on each PC. */
-function hasOwnHome({ provider, home }: Login): boolean {
+function hasOwnHome({ provider, home }: Pick<Login, 'provider' | 'home'>): boolean {
   return ownHomeProvider(provider) && (provider !== 'gemini-cli' || home !== undefined);
 }
 
 function readLogin(row: JsonObject): Login {
-  const { provider, auth, home, email } = row;
+  const { provider, auth, home, email, who } = row;
   return {
     provider: asText(provider),
     auth: asText(auth),
     home: textOrUndefined(home),
     email: textOrUndefined(email),
+    who: textOrUndefined(who),
   } satisfies EachField<Login>;
 }

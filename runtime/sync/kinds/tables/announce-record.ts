@@ -7,7 +7,7 @@ import { rowItem } from '../../../memory/knowledge/knowledge-rows.ts';
 import { ownAgents } from '../../../org/agents/own-agents.ts';
 import { numberAgent } from '../../../org/people/person-names.ts';
 import type { Services } from '../../../services.ts';
-import { emitArrived } from '../../../storage/arrived.ts';
+import { emitArrived, whileTaking } from '../../../storage/arrived.ts';
 import { readChatNotes } from '../../../storage/chats/chat-notes.ts';
 import { rearmSchedules } from '../../../tasks/schedules/rearm-schedules.ts';
 import { isMembersPc } from '../../members/companys-part.ts';
@@ -111,7 +111,7 @@ const announcements: Record<RecordTable, Announce> = {
     const item = rowItem(services.db, id);
     if (item) emitArrived(services, 'knowledge.upserted', item);
   },
-  calendar_events: (services, id) => services.calendar.announce(id),
+  calendar_events: (services, id) => whileTaking(new Set([id]), () => services.calendar.announce(id)),
 };
 
 /**

@@ -5,7 +5,6 @@ import { deleteKnowledgeRows } from '../../../memory/knowledge/knowledge-rows.ts
 import { clearNextModelUnless } from '../../../models/next-model.ts';
 import { seeToOwn } from '../../../org/taken-away/what-follows.ts';
 import type { Services } from '../../../services.ts';
-import { emitArrived } from '../../../storage/arrived.ts';
 import { rearmSchedules } from '../../../tasks/schedules/rearm-schedules.ts';
 import { ScheduleStore } from '../../../tasks/schedules/schedule-store.ts';
 import type { RecordTable } from '../../shared-tables.ts';
@@ -63,12 +62,11 @@ function appointmentRules(services: Services): TableRules {
   };
 }
 
-function knowledgeRules(services: Services): TableRules {
-  const { db } = services;
+function knowledgeRules({ db, bus }: Services): TableRules {
   return {
     drop: (id) => {
       deleteKnowledgeRows(db, [id]);
-      db.afterCommit(() => emitArrived(services, 'knowledge.removed', { ids: [id] }));
+      db.afterCommit(() => bus.emit('knowledge.removed', { ids: [id] }));
     },
   };
 }
@@ -88,7 +86,7 @@ function scheduleRules(services: Services): TableRules {
     drop: (id) => {
       schedules.delete(id);
       db.afterCommit(() => {
-        emitArrived(services, 'schedule.removed', { id });
+        services.bus.emit('schedule.removed', { id });
         services.scheduler.arm();
       });
     },

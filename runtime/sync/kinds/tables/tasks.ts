@@ -8,7 +8,6 @@ import { seeToOwn } from '../../../org/taken-away/what-follows.ts';
 import { followUndoElsewhere } from '../../../org/taken-back/undone-change.ts';
 import { seeToReachedHere } from '../../../org/taken-back/what-goes-back.ts';
 import type { Services } from '../../../services.ts';
-import { emitArrived } from '../../../storage/arrived.ts';
 import { quickTaskPrefix } from '../../../tasks/quick-add/quick-task.ts';
 import { TasksRepo } from '../../../tasks/store/tasks-repo.ts';
 import { workReasons } from '../../../tasks/wakes/wake.ts';
@@ -72,13 +71,9 @@ export function taskRules(services: Services): TableRules {
       // Who removed it doesn't travel. To go on would cost, and bring nobody anything.
       if (task) seeToOwn(services, 'task', { task, by: humanId });
       if (task?.parentId) leaveRoom(task);
-      db.afterCommit(() => {
-        emitArrived(
-          services,
-          'task.removed',
-          task?.conversationId ? { id, conversationId: task.conversationId } : { id },
-        );
-      });
+      db.afterCommit(() =>
+        services.bus.emit('task.removed', task?.conversationId ? { id, conversationId: task.conversationId } : { id }),
+      );
     },
   };
 }

@@ -4,6 +4,7 @@ import { humanId, systemId } from '../../../../common/ids.ts';
 import { hourMs } from '../../../../common/time/durations.ts';
 import { insertRows } from '../../../../tests/support/insert-rows.ts';
 import type { Services } from '../../../services.ts';
+import { cameFromElsewhere } from '../../../storage/arrived.ts';
 import { writeChatNotes } from '../../../storage/chats/chat-notes.ts';
 import { SyncRecords } from '../../records/sync-records.ts';
 import { syncKinds } from '../sync-kinds.ts';
@@ -199,4 +200,40 @@ test('a file that two PCs stored under two names has one, in titles, lists and s
     const titles = pc.media.library.list().map(({ fileId }) => pc.files.get(fileId)?.name);
     expect([titles.sort(), namesOf(pc), namesOf(pc, name.slice(0, 5))]).toEqual([known, known, known]);
   }
+});
+
+test('whatever is told of a record that came says so, by whichever service, and what follows from it here does not', async () => {
+  const { home, laptop, meet } = await twoPcs();
+  const { chats, accounts, people, calendar, clock } = home;
+  const chatOf = (title: string) => chats.create({ title, agentIds: [], createdBy: humanId }).id;
+  const planOf = (provider: 'claude' | 'codex') => accounts.save(accounts.blank(provider, { auth: 'cli' })).id;
+  const [chat, left, plan, oldPlan] = [chatOf('Launch'), chatOf('Trip'), planOf('claude'), planOf('codex')];
+  const line = chats.send({ conversationId: chat, authorId: humanId, body: 'Hello' }).id;
+  const person = people.save({ name: 'Ann', title: 'Sales' }).id;
+  const entry = (await calendar.add({ text: 'Dentist', startAt: clock.now(), kind: 'event' }, humanId)).event.id;
+  await meet();
+
+  const told: Record<string, boolean[]> = {};
+  laptop.bus.onAny((event, data) => {
+    const { id } = { ...(data as { id?: string }) };
+    if (id) told[`${event} ${id}`] = [...(told[`${event} ${id}`] ?? []), cameFromElsewhere(data as object)];
+  });
+  laptop.bus.on('conversation.removed', () => laptop.chats.update(chat, { title: 'Lift-off' }, humanId));
+  chats.update(chat, { title: 'Start' }, humanId);
+  chats.remove(left);
+  chats.removeMessage(line, humanId);
+  accounts.updateLimits(plan, { windows: [], readAt: clock.now() });
+  await accounts.remove(oldPlan);
+  people.remove(person);
+  calendar.remove(entry, humanId);
+  await meet();
+  expect(told).toMatchObject({
+    [`conversation.removed ${left}`]: [true],
+    [`message.removed ${line}`]: [true],
+    [`account.upserted ${plan}`]: [true],
+    [`account.removed ${oldPlan}`]: [true],
+    [`person.removed ${person}`]: [true],
+    [`calendar.removed ${entry}`]: [true],
+    [`conversation.upserted ${chat}`]: expect.arrayContaining([true, false]),
+  });
 });

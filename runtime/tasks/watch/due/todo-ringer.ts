@@ -1,6 +1,6 @@
 import { setFields } from '../../../../common/columns.ts';
 import { humanId } from '../../../../common/ids.ts';
-import type { Notice } from '../../../../common/notices.ts';
+import type { LastingNotice } from '../../../../common/notices.ts';
 import { listPortion } from '../../../../common/portion.ts';
 import type { Task } from '../../../../common/records/task.ts';
 import { isLate } from '../../../../common/schedules/late.ts';
@@ -126,7 +126,7 @@ interface DueItem {
 class DueNotices {
   readonly #shown = new Map<string, { titles: string[]; until: number; tag: string }>();
 
-  notices(items: readonly DueItem[], now: number): { who: string; notice: Notice }[] {
+  notices(items: readonly DueItem[], now: number): { who: string; notice: LastingNotice }[] {
     const lastOfEach = new Map(items.map((item) => [item.who, item]));
     return [...lastOfEach.values()].map(({ who, title, body, taskId }) => {
       const fresh = new Set(items.filter((item) => item.who === who).map((item) => item.title));

@@ -116,7 +116,8 @@ export function notifyOfEnd(
   reason = '',
 ): void {
   const { notice: kind, title, listed } = handOverEnds[end];
-  const about = { title: title(cutText(task.title, 80), by), body: plainSnippet(reason, 160), taskId: task.id };
+  const place = task.id ? { taskId: task.id } : { route: '#/tasks' };
+  const about = { title: title(cutText(task.title, 80), by), body: plainSnippet(reason, 160), ...place };
   wakeOrNotify(services, personId, listed ? { kind, ...about } : { kind, ...about, unlisted: true });
 }
 

@@ -27,6 +27,19 @@ afterEach(() => {
   setupView.value = signInSheet.value = undefined;
 });
 
+test('a sign-in that is another account’s says so', async () => {
+  const work: Account = { ...login, id: 'b', label: 'Work', state: 'ok' };
+  vi.spyOn(rpc, 'call').mockResolvedValue({ ...login, signInUrl: 'https://sign.in' });
+  const hear = vi.spyOn(rpc, 'on');
+  accountList.value = [login, work];
+  const flow = planSignIn('codex', { report, scan: async () => {} });
+  await expect.poll(() => setupView.value?.url).toBe('https://sign.in');
+  accountList.value = [work];
+  for (const [, heard] of hear.mock.calls) (heard as (gone: unknown) => void)({ id: 'a', twinOf: 'b' });
+  await flow;
+  expect(setupView.value).toMatchObject({ text: expect.stringContaining('“Work”, which is connected already') });
+});
+
 test.each([
   ['works', () => (accountList.value = [{ ...login, state: 'ok' }]), { text: 'ChatGPT account signed in', tone: 'ok' }],
   ['is removed', () => (accountList.value = []), { text: 'The sign-in was removed – try again.', tone: 'error' }],

@@ -63,7 +63,7 @@ async function install(provider: ButtonPlan, show: (step: Step) => void): Promis
 
 /** Gives the last step. */
 async function signIn(provider: ButtonPlan, show: (step: Step) => void, cancelled: AbortSignal): Promise<Step> {
-  const workedBefore = accountList.value.find((account) => account.provider === 'antigravity' && isSignedIn(account));
+  const workedBefore = accountList.value.filter(isSignedIn).map(({ id }) => id);
   const authorize = provider === 'claude' ? ' Claude asks you to "Authorize" – click it, then come back here.' : '';
   const text = `Finish signing in in your browser…${authorize}`;
   show({ text });
@@ -75,25 +75,38 @@ async function signIn(provider: ButtonPlan, show: (step: Step) => void, cancelle
   cancelled.throwIfAborted();
   const { id, signInUrl: url } = added;
   if (signInFailures.value[id] === failuresBefore[id]) clearSignInFailure(id);
-  const done: Step = {
+  const done = (account: Account): Step => ({
     tone: 'ok',
-    text:
-      id === workedBefore?.id
-        ? 'Already signed in – Antigravity keeps one Google account per PC.'
-        : `${planBrands[provider]} account signed in`,
-  };
-  if (isSignedIn(findAccount(id) ?? added)) return done;
+    text: workedBefore.includes(account.id) ? alreadyHere(account) : `${planBrands[provider]} account signed in`,
+  });
+  const now = findAccount(id) ?? added;
+  if (isSignedIn(now)) return done(now);
 
   openSignInSheet(id, { ...added, url });
   show({ text, url, accountId: id });
   function outcome(account: Account | undefined): Step | undefined {
     const failure = signInFailures.value[id];
-    if (account && isSignedIn(account)) return done;
+    if (account && isSignedIn(account)) return done(account);
     return failure && { text: failure.message, tone: 'error', accountId: id, retry: true };
   }
-  const stopLooking = listen(window, 'focus', () => rpc.call('accounts.detect', {}).catch(() => {}));
-  const last = await watchAccount(id, outcome, cancelled).finally(stopLooking);
-  return last ?? { text: 'The sign-in was removed – try again.', tone: 'error' };
+  let twin: string | undefined;
+  const stops = [
+    listen(window, 'focus', () => rpc.call('accounts.detect', {}).catch(() => {})),
+    rpc.on('account.removed', (gone) => {
+      if (gone.id === id) twin = gone.twinOf;
+    }),
+  ];
+  const last = await watchAccount(id, outcome, cancelled).finally(() => {
+    for (const stop of stops) stop();
+  });
+  const kept = twin && findAccount(twin);
+  return last ?? (kept ? done(kept) : { text: 'The sign-in was removed – try again.', tone: 'error' });
+}
+
+function alreadyHere({ provider, label }: Account): string {
+  return provider === 'antigravity'
+    ? 'Already signed in – Antigravity keeps one Google account per PC.'
+    : `That is the account of “${label}”, which is connected already. For another one, choose it on the sign-in page.`;
 }
 
 /** A deadline ends only the page's waiting; the runtime goes on. */

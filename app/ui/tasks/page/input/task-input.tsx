@@ -23,7 +23,7 @@ import { canCall } from '../../../foundation/link/session.ts';
 import { CancelSpeech, dictationCancelAction, FieldDictation } from '../../../voice/dictation/dictation-button.tsx';
 import { finishInField } from '../../../voice/dictation/spoken-field.ts';
 import { speechInto } from '../../../voice/voice-state.ts';
-import type { Scope } from '../../calendar/date-state.ts';
+import type { Scope } from '../../calendar/chosen-date.ts';
 import { phraseKey, phraseText, standingChoice, timesToChoose, withDropped } from '../../time-choice.ts';
 import { addTypedTasks } from './add-typed-tasks.ts';
 import {

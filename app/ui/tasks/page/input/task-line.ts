@@ -18,7 +18,7 @@ import { readWidgetDraft, writeWidgetDraft } from '../../../data/storage/widget-
 import { readLocal, writeLocal } from '../../../foundation/storage/local-store.ts';
 import type { SpokenField } from '../../../voice/dictation/spoken-field.ts';
 import { speechInto } from '../../../voice/voice-state.ts';
-import type { Scope } from '../../calendar/date-state.ts';
+import type { Scope } from '../../calendar/chosen-date.ts';
 
 export interface TaskLine {
   text: Signal<string>;

@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { Account } from '../../../../../common/records/account.ts';
@@ -14,9 +14,8 @@ import { CliSignIn } from './cli-sign-in.ts';
 async function company(scripts: Record<string, string>) {
   const PATH = standInPrograms(scripts);
   const services = await testServices({}, { PATH, OPENAI_API_KEY: 'made-up', ANTHROPIC_API_KEY: 'made-up' });
-  const checkAccount = async ({ home = '' }: Account) => ({
-    state: existsSync(join(home, 'in')) ? 'ok' : 'needs_login',
-  });
+  const checkAccount = async ({ home = '' }: Account) =>
+    existsSync(join(home, 'in')) ? { state: 'ok', email: 'sam@example.com' } : { state: 'needs_login' };
   const engine = () => ({ checkAccount, listModels: async () => [], dispose() {} }) as unknown as Engine;
   services.engines = new EngineRegistry({ codex: engine, claude: engine, acp: engine });
   const { accounts, bus, supervisor } = services;
@@ -85,12 +84,41 @@ test('a pasted code finishes the sign-in, and a sign-out leaves its mark until t
   expect(accounts.signOuts.byPerson(account)).toBe(false);
 });
 
+test('a second sign-in to one plan leads to its account, and leaves no login beside it', async () => {
+  const login = JSON.stringify({ tokens: { account_id: 'bakery' } });
+  const { accounts, add, timers } = await company({
+    codex: `cd "$CODEX_HOME"; echo '${login}' > auth.json; echo > in`,
+  });
+  const { id } = await add('codex');
+  await expect.poll(() => accounts.require(id).state).toBe('ok');
+  accounts.save({ ...accounts.require(id), state: 'needs_login' });
+  await timers.pass(minuteMs);
+  expect(await add('codex')).toMatchObject({ id, state: 'ok' });
+  const logins = () => accounts.signIns.homes.shared().filter(({ signedIn }) => signedIn);
+  expect(logins()).toHaveLength(1);
+
+  await accounts.remove(id);
+  expect(logins()).toHaveLength(1);
+  const again = await add('codex');
+  await expect.poll(() => accounts.require(again.id).state).toBe('ok');
+  await expect.poll(() => logins().map(({ home }) => home)).toEqual([again.home]);
+});
+
 test('an account whose program did not sign out stays signed in', async () => {
   const { accounts, add } = await company({ codex: '[ "$1" = logout ] && exit 1; echo > "$CODEX_HOME/in"' });
   const { id } = await add('codex');
   await expect.poll(() => accounts.require(id).state).toBe('ok');
   await expect(accounts.logout(id)).rejects.toThrow('Codex did not sign out');
   expect([accounts.require(id).state, accounts.signOuts.byPerson(accounts.require(id))]).toEqual(['ok', false]);
+});
+
+test('an account that was signed out elsewhere is signed out here, whatever its program says', async () => {
+  const { accounts, add } = await company({ codex: '[ "$1" = logout ] && exit 1; echo > "$CODEX_HOME/in"' });
+  const { id, home = '' } = await add('codex');
+  await expect.poll(() => accounts.require(id).state).toBe('ok');
+  rmSync(join(home, 'in'));
+  await accounts.logout(id);
+  expect([accounts.require(id).state, accounts.signOuts.byPerson(accounts.require(id))]).toEqual(['needs_login', true]);
 });
 
 test('a sign-in in a terminal window is followed after its launcher ended', async () => {

@@ -89,7 +89,7 @@ export class CliSignIn {
     }
     running.run.lease.child.stdin?.write(`${code.trim()}\n`);
     await running.run.within(pastedCodeWaitMs, running.ended);
-    const checked = this.accounts.get(id);
+    const checked = this.accounts.holder(id);
     return { ok: checked !== undefined && hasAnswered(checked) };
   }
 
@@ -104,7 +104,8 @@ export class CliSignIn {
     const run = this.#start(account, program, { action: 'logout', args });
     await run.within(signOutWaitMs, run.lease.exited);
     await run.stop();
-    if ((await run.lease.exited) !== 0)
+    const isOut = (await run.lease.exited) === 0 || (await this.#settle(account.id)) === 'needs_login';
+    if (!isOut)
       throwUnavailable(`${name} did not sign out, and the sign-in is still on this PC. Try again in a moment.`);
   }
 
@@ -164,7 +165,7 @@ export class CliSignIn {
   async #settle(id: string): Promise<AccountState | undefined> {
     await this.accounts.monitor.checkNow(id, true);
     if (this.accounts.disposed) return undefined;
-    const account = this.accounts.get(id);
+    const account = this.accounts.holder(id);
     if (!account?.enabled || hasAnswered(account)) this.#windows.delete(id);
     return account?.state;
   }

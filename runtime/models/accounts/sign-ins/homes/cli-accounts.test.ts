@@ -1,8 +1,9 @@
-import { rmSync, statSync } from 'node:fs';
+import { existsSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { writeFileAtomic } from '../../../../../machine/files/write-file-atomic.ts';
 import { testServices } from '../../../../../tests/support/test-services.ts';
+import { AccountsService } from '../../accounts-service.ts';
 import { writeHomeLogin } from './home-login.ts';
 
 function codexLogin(home: string, day: number, who?: string, email = 'sam@example.com') {
@@ -32,8 +33,31 @@ test("the PC's Codex login joins its owner's home, and only a newer login of tha
   expect([retakes(2, 'one'), retakes(3, 'two'), retakes(3), retakes(3, 'one', 'kim@example.com')]).not.toContain(true);
   expect(retakes(3, 'one')).toBe(true);
 
+  // Its file is gone, and somebody else is signed in on the PC.
+  rmSync(join(account.home ?? '', 'auth.json'));
+  accounts.save({ ...account, email: 'sam@example.com', who: 'one' });
+  codexLogin(own, 4, 'two');
+  expect(homes.retake(accounts.require(account.id))).toBe(false);
+
   homes.markSignedOut(account);
   expect(homes.shared().map(({ id, signedIn }) => `${id} ${signedIn}`)).toEqual(['another true', 'one false']);
+});
+
+test('a company that was brought here from another PC can sign in here', async () => {
+  const services = await testServices();
+  const { accounts, paths } = services;
+  const moved = (id: string) =>
+    accounts.save({ ...accounts.blank('codex', { auth: 'cli' }), id, home: `/Users/sam/old/accounts/codex/${id}` });
+  const ids = ['came-along', 'stayed-there'];
+  for (const id of ids) moved(id);
+  codexLogin(join(paths.accounts, 'codex', 'came-along'), 1, 'one');
+  const opened = new AccountsService(services, false);
+  onTestFinished(() => opened.dispose());
+  expect(ids.map((id) => [opened.require(id).home, opened.signIns.homes.held(opened.require(id)).who])).toEqual([
+    [join(paths.accounts, 'codex', 'came-along'), 'one'],
+    [join(paths.accounts, 'codex', 'stayed-there'), undefined],
+  ]);
+  expect(existsSync(join(paths.accounts, 'codex', 'stayed-there'))).toBe(true);
 });
 
 test('a signed-out login stays apart from the one that another organisation has under the same address', async () => {
@@ -41,7 +65,13 @@ test('a signed-out login stays apart from the one that another organisation has 
   const [first, second] = ['one', 'two'].map((who, createdAt) => {
     const home = join(paths.accounts, 'codex', who);
     codexLogin(home, 1, who);
-    return accounts.save({ ...accounts.blank('codex', { auth: 'cli' }), createdAt, home, email: 'sam@example.com' });
+    return accounts.save({
+      ...accounts.blank('codex', { auth: 'cli' }),
+      createdAt,
+      home,
+      email: 'sam@example.com',
+      who,
+    });
   });
   rmSync(join(second?.home ?? '', 'auth.json'));
   accounts.signIns.homes.markSignedOut(accounts.require(second?.id ?? ''));

@@ -5,10 +5,12 @@ import { dropUndefined } from '../../../../../common/columns.ts';
 import { type CliProvider, ownHomeProvider } from '../../../../../common/models/coding-agents.ts';
 import type { Account, AddedAccount } from '../../../../../common/records/account.ts';
 import { samePath } from '../../../../../machine/files/path-keys.ts';
+import { pathWithin } from '../../../../../machine/files/real-path.ts';
+import { accountsDirs } from '../../../../storage/data-paths.ts';
 import type { AccountsService } from '../../accounts-service.ts';
 import { homeLogin, writeHomeLogin } from './home-login.ts';
 import { cliConfigDir, defaultCliHome, type LoginPlace, loginFiles } from './home-places.ts';
-import { copyNewerLogin, type HeldLogin, heldLogin, identitiesAgree, sameEmail } from './login-files.ts';
+import { compareLogins, copyNewerLogin, type HeldLogin, heldLogin, isSurelySame, sameEmail } from './login-files.ts';
 import { type SharedHome, sharedHomes } from './shared-homes.ts';
 
 /** Holds the signed-out marks of the accounts that have no home to keep theirs in. */
@@ -34,7 +36,7 @@ export class CliAccounts {
     if (label && label !== account.label) accounts.save({ ...account, label });
     const { url, code, paste } = await accounts.login(account.id, { page: true, away });
     return {
-      ...accounts.require(account.id),
+      ...(accounts.holder(account.id) ?? accounts.require(account.id)),
       ...(url && dropUndefined<Partial<AddedAccount>>({ signInUrl: url, code, paste })),
     };
   }
@@ -42,37 +44,55 @@ export class CliAccounts {
   /** Gives the PC's own Codex login a home: one that another company made for the same login, or a new one. */
   found(account: Account): Account {
     if (account.provider !== 'codex' || account.home) return account;
-    const { email, who } = this.held({ provider: 'codex' });
+    const own = this.held({ provider: 'codex' });
     const used = this.accounts.list().flatMap(({ home }) => home ?? []);
     const shared = this.shared().find(
       (login) =>
-        login.provider === 'codex' &&
-        sameEmail(login.email, email) &&
-        !used.some((home) => samePath(home, login.home)) &&
-        identitiesAgree(this.held(login).who, who),
+        login.provider === 'codex' && isSurelySame(login, own) && !used.some((home) => samePath(home, login.home)),
     );
     const home = shared?.home ?? this.#homeFor(account);
     if (!this.#take(home)) attempt(() => makeHome(home));
     return { ...account, home, detected: true };
   }
 
+  /**
+   * The programs refuse a home that isn't there. A new account of another PC has none yet, and a company that was brought here
+   * names those of the PC that it came from.
+   */
+  place(id: string): void {
+    const account = this.accounts.get(id);
+    if (account?.auth !== 'cli' || !account.home || existsSync(account.home)) return;
+    const { provider, home } = account;
+    const folders = accountsDirs(this.accounts.services.paths);
+    const isOfThisPc = folders.some((folder) => pathWithin(folder, home));
+    const own = folders.map((folder) => join(folder, provider, id));
+    const place = isOfThisPc ? home : (own.find((folder) => existsSync(folder)) ?? this.#homeFor(account));
+    attempt(() => makeHome(place));
+    if (place !== home) this.accounts.save({ ...account, home: place });
+  }
+
   /** Copies the PC's newer Codex login into the account's home, and says whether it did. */
-  retake({ provider, detected, home }: Account): boolean {
-    return provider === 'codex' && detected && !!home && this.#take(home);
+  retake({ provider, detected, home, email, who }: Account): boolean {
+    if (provider !== 'codex' || !detected || !home) return false;
+    const isOthers = compareLogins({ email, who, at: 0 }, this.held({ provider })) === 'other';
+    return !isOthers && this.#take(home);
   }
 
   /** Keeps whose login it is in the home, where other companies read it. */
-  note({ auth, provider, home, email }: Account): void {
-    if (auth !== 'cli' || !ownHomeProvider(provider) || !home || !email || this.#noted.get(home) === email) return;
-    const { who } = this.held({ provider, home });
+  note({ auth, provider, home, email, who }: Account): void {
+    if (auth !== 'cli' || !ownHomeProvider(provider) || !home || !email) return;
+    const told = JSON.stringify([email, who]);
+    if (this.#noted.get(home) === told) return;
     const known = homeLogin(home);
-    if (known.email !== email || (who && known.who !== who)) writeHomeLogin(home, { email, who });
-    if (who && homeLogin(home).email === email) this.#noted.set(home, email);
+    if (known.email !== email || known.who !== who) writeHomeLogin(home, { email, who });
+    if (homeLogin(home).email === email) this.#noted.set(home, told);
   }
 
-  /** Whose login it is, or was before it was signed out. */
-  ownerOf(place: LoginPlace): string | undefined {
-    return this.held(place).who ?? (place.home ? homeLogin(place.home).who : undefined);
+  /** Also where its files don't say it: those that came from another PC may not, and a signed-out home has none. */
+  whose(account: Account): HeldLogin {
+    const held = this.held(account);
+    if (held.email && account.email && !sameEmail(held.email, account.email)) return held;
+    return { at: held.at, email: held.email ?? account.email, who: held.who ?? account.who };
   }
 
   shared(): SharedHome[] {
@@ -86,8 +106,6 @@ export class CliAccounts {
 
   markSignedOut({ id, home }: Account): void {
     const { kv, clock } = this.accounts.services;
-    // The next login there may be another organisation's.
-    if (home) this.#noted.delete(home);
     if (home) writeHomeLogin(home, { signedOut: clock.now() });
     else kv.set(signedOutNamespace, id, true, clock.now());
   }

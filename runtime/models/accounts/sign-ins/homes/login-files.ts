@@ -32,8 +32,15 @@ export function sameEmail(a: string | undefined, b: string | undefined): boolean
   return !!a && !!b && a.trim().toLowerCase() === b.trim().toLowerCase();
 }
 
-export function identitiesAgree(a: string | undefined, b: string | undefined): boolean {
-  return !a || !b || a === b;
+/** An owner that one side doesn't know may be the other's. */
+export function isSameLogin(a: LoginIdentity, b: LoginIdentity): boolean {
+  if (a.who && b.who) return a.who === b.who && (!a.email || !b.email || sameEmail(a.email, b.email));
+  return sameEmail(a.email, b.email);
+}
+
+/** Both say whose they are: enough to let one use what lies in the other's home. */
+export function isSurelySame(a: LoginIdentity, b: LoginIdentity): boolean {
+  return !!a.who && a.who === b.who && sameEmail(a.email, b.email);
 }
 
 /** Never holds a token. */

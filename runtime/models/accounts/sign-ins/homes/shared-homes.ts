@@ -5,15 +5,14 @@ import { dropUndefined } from '../../../../../common/columns.ts';
 import type { Outside } from '../../../../outside/outside.ts';
 import { homeLogin } from './home-login.ts';
 import { loginFiles } from './home-places.ts';
-import { heldLogin } from './login-files.ts';
+import { heldLogin, type LoginIdentity } from './login-files.ts';
 
 /** A login home that some company on this PC made. */
-export interface SharedHome {
+export interface SharedHome extends LoginIdentity {
   provider: 'codex' | 'claude';
   /** The folder's name. */
   id: string;
   home: string;
-  email?: string;
   signedIn?: boolean;
 }
 
@@ -24,9 +23,11 @@ export function sharedHomes(accountsFolder: string, outside: Outside): SharedHom
       .filter((entry) => entry.isDirectory() && /^[\w-]{1,100}$/.test(entry.name))
       .map(({ name: id }) => {
         const home = join(accountsFolder, provider, id);
-        const { email, signedOut } = homeLogin(home);
-        const hasLogin = loginFiles(provider).length > 0 ? heldLogin({ provider, home }, outside).at > 0 : undefined;
-        return dropUndefined({ provider, id, home, email, signedIn: signedOut === undefined && hasLogin });
+        const { email, who, signedOut } = homeLogin(home);
+        const held = heldLogin({ provider, home }, outside);
+        const hasLogin = loginFiles(provider).length > 0 ? held.at > 0 : undefined;
+        const signedIn = signedOut === undefined && hasLogin;
+        return dropUndefined({ provider, id, home, email: held.email ?? email, who: held.who ?? who, signedIn });
       });
   });
 }

@@ -1,4 +1,4 @@
-import type { UiBlock } from '../../../../../../../common/blocks/block.ts';
+import type { BlockWarning, UiBlock } from '../../../../../../../common/blocks/block.ts';
 import type { AuthorKind } from '../../../../../../../common/records/message.ts';
 
 /** The facts of its message that a part depends on: the text that grows below it is not among them. */
@@ -10,4 +10,4 @@ export interface PartPlace {
   streaming: boolean;
 }
 
-export type BlockPartProps = PartPlace & { block: UiBlock; warnings: readonly string[]; index: number };
+export type BlockPartProps = PartPlace & { block: UiBlock; warnings: readonly BlockWarning[]; index: number };

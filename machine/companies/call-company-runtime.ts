@@ -1,7 +1,7 @@
-import type { JsonObject } from '../../../common/json.ts';
-import { isPlainObject } from '../../../common/json.ts';
-import { secondMs } from '../../../common/time/durations.ts';
-import { runningCompany } from '../../../machine/companies/running-company.ts';
+import type { JsonObject } from '../../common/json.ts';
+import { isPlainObject } from '../../common/json.ts';
+import { secondMs } from '../../common/time/durations.ts';
+import { runningCompany } from './running-company.ts';
 
 const usualMs = 10 * secondMs;
 

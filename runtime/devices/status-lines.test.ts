@@ -3,7 +3,7 @@ import type { Device, DeviceView } from '../../common/records/device.ts';
 import { dayMs } from '../../common/time/durations.ts';
 import { testDevice } from '../../tests/support/numbered-pc.ts';
 import { testCompany } from '../../tests/support/test-company.ts';
-import { deviceStatusLines, syncFinding } from './device-status.ts';
+import { deviceStatusLines, syncFinding } from './status-lines.ts';
 
 test('the status file says how each other device stands', async () => {
   const views = new Map<string, Partial<DeviceView>>();
