@@ -25,12 +25,6 @@ export function modelOf(id: string | undefined): CatalogModel | undefined {
   return modelList.value.find((model) => model.id === id) ?? modelList.value.find(({ model }) => model === id);
 }
 
-/** What it is reached by: a connection has the name that the person gave it. */
-export function modelSource(id: string): string | undefined {
-  const model = modelOf(id);
-  return accountList.value.find((account) => model?.id.startsWith(`${account.id}:`))?.label ?? model?.source;
-}
-
 export function modelName(id: string): string {
   return modelOf(id)?.name ?? id.slice(id.lastIndexOf(':') + 1);
 }

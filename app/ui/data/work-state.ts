@@ -8,8 +8,6 @@ const { state, take, watch } = followedState('work.state', () => rpc.call('work.
 
 export const workState = state;
 export const workStopped = computed(() => workState.value?.stopped);
-/** Not because this PC was removed. */
-export const workAwaitsResume = computed(() => workState.value?.stopped && !workState.value.removed);
 export const watchWorkState = watch;
 
 export async function stopAllWork(): Promise<void> {

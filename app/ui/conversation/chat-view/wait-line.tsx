@@ -6,6 +6,7 @@ import { countOf } from '../../../../common/text/cut-text.ts';
 import { presentTexts } from '../../../../common/text/present-texts.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
 import { useNow } from '../../controls/use-now.ts';
+import { awaitsResume } from '../../data/agent-status.ts';
 import { activeMembers, chatPartner } from '../../data/chats/chat-members.ts';
 import { type Chat, chatsById } from '../../data/chats/chat-store.ts';
 import { chatTitle } from '../../data/chats/chat-title.ts';
@@ -15,7 +16,6 @@ import { shownLines } from '../../data/lines/lines-store.ts';
 import { activeAgentsById, allAgentsById, authorName, mainRunOf, openWorkOf } from '../../data/organisation.ts';
 import { pcAway } from '../../data/pc-away.ts';
 import { attentionMoment, humanTodos, taskRecords } from '../../data/tasks/task-store.ts';
-import { workAwaitsResume } from '../../data/work-state.ts';
 import { taskChipStates, taskStateForPerson } from '../../tasks/chip/task-state-for-person.ts';
 
 /** Why the person's last line waits, or else who is here. */
@@ -79,7 +79,7 @@ function agentWait(agentId: string, { conversationId, createdAt }: Line): string
   const agent = activeAgentsById.value.get(agentId);
   const paused = agent && pauseText(agent);
   if (paused) return paused;
-  if (workAwaitsResume.value) return waitText('stopped');
+  if (awaitsResume()) return waitText('stopped');
   const away = pcAway(agentId);
   if (away) return waitText('pcAway', away);
   const run = mainRunOf(agentId);
