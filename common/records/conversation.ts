@@ -32,8 +32,9 @@ export interface Member {
   kind: MemberKind;
   role: 'owner' | 'lead' | 'member';
   /**
-   * What stands behind it is new to them. It doesn't say what they saw: people who are added later begin with all as read, and
-   * the owner may read along without being a member.
+   * What stands behind it is new to them, but for what people have read on another PC, where it stood before the rest. It
+   * doesn't say what they saw: people who are added later begin with all as read, and the owner may read along without being
+   * a member.
    */
   readSeq: number;
   joinedAt: number;

@@ -29,7 +29,7 @@ export const sharedTables = {
   conversations: {
     local: ['last_message_at', 'last_seq'],
     quiet: ['updated_at'],
-    parts: { members: { key: 'conversation_id', quiet: ['read_seq'] } },
+    parts: { members: { key: 'conversation_id', quiet: ['read_seq', 'read_ahead'] } },
   },
   // Their instructions are files.
   agents: { local: ['status_note', 'instructions'], quiet: ['updated_at'] },

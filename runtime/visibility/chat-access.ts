@@ -8,7 +8,7 @@ import {
   type Stay,
 } from '../../common/records/conversation.ts';
 import { ConversationStore } from '../storage/chats/conversation-store.ts';
-import { noticedLine } from '../storage/chats/line-conditions.ts';
+import { noticedLine, unreadBy } from '../storage/chats/line-conditions.ts';
 import type { Database } from '../storage/database.ts';
 import { isActiveCeo, openToCeo } from './ceo-chats.ts';
 
@@ -80,10 +80,11 @@ export function colleagueUnread(
     member &&
     db.get(
       `SELECT count(*) AS unread, total(important) AS important FROM (
-         SELECT m.priority = 'important' AS important FROM messages m
-         WHERE conversation_id = ? AND seq > ? AND created_at >= ? AND author_id <> ? AND ${noticedLine}
-         ORDER BY seq DESC LIMIT ${maxUnread})`,
-      [member.conversationId, member.readSeq, orNull(from), member.memberId],
+         SELECT m.priority = 'important' AS important FROM members own JOIN messages m USING (conversation_id)
+         WHERE conversation_id = ? AND own.member_id = ? AND ${unreadBy('own')} AND m.created_at >= ?
+           AND m.author_id <> own.member_id AND ${noticedLine}
+         ORDER BY m.seq DESC LIMIT ${maxUnread})`,
+      [member.conversationId, member.memberId, orNull(from)],
     );
   return { unread: Number(row?.unread ?? 0), important: Number(row?.important ?? 0) };
 }

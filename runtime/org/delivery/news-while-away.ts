@@ -8,7 +8,7 @@ import { secondMs } from '../../../common/time/durations.ts';
 import { type Timers, unrefTimers } from '../../../common/time/timers.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
-import { noticedLine, wordsLine } from '../../storage/chats/line-conditions.ts';
+import { noticedLine, unreadBy, wordsLine } from '../../storage/chats/line-conditions.ts';
 import { companysAmong } from '../../visibility/company-chats.ts';
 import { lineNotices } from './notify-humans.ts';
 
@@ -118,7 +118,7 @@ function missedLines(services: Services, row: number, told: ReadonlySet<string>)
   const lines = db
     .all(
       `SELECT m.* FROM messages m JOIN members own ON own.conversation_id = m.conversation_id
-       WHERE m.rowid > ? AND own.member_id = 'human' AND own.left_at IS NULL AND m.seq > own.read_seq
+       WHERE m.rowid > ? AND own.member_id = 'human' AND own.left_at IS NULL AND ${unreadBy('own')}
          AND m.author_id <> 'human' AND ${wordsLine} AND ${noticedLine}
        ORDER BY m.rowid DESC LIMIT ${maxLines}`,
       [row],

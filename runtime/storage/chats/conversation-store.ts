@@ -19,7 +19,7 @@ import {
 import type { Attachment, Draft } from '../../../common/records/message.ts';
 import type { Database } from '../database.ts';
 import { insertRow, type TableForm, updateRow } from '../write-row.ts';
-import { noticedLine, taskDoneForOwner } from './line-conditions.ts';
+import { noticedLine, taskDoneForOwner, unreadBy } from './line-conditions.ts';
 
 interface ChatFilter {
   includeArchived?: boolean;
@@ -41,9 +41,13 @@ export const isBuried = `settings = '${buried}'`;
 /** Lines that came to several PCs at about the same time stand in another order on each. */
 const readLinesSeen = 40;
 
+const isOthers = 'm.conversation_id = reader.conversation_id AND m.author_id <> reader.member_id';
+
 /** What counts as unread for the owner. */
-const othersLine = `m.conversation_id = reader.conversation_id AND m.author_id <> reader.member_id
-  AND (${noticedLine} OR ${taskDoneForOwner})`;
+export const othersLine = `${isOthers} AND (${noticedLine} OR ${taskDoneForOwner})`;
+
+/** The same, and what will count once it is written. */
+const stopsMark = `${isOthers} AND (m.state = 'streaming' OR ${noticedLine} OR ${taskDoneForOwner})`;
 
 /**
  * The newest line of others that the person has read stands for the mark: their own may stand elsewhere among the lines of
@@ -208,8 +212,47 @@ export class ConversationStore {
   }
 
   advanceRead(id: string, memberId: string, seq: number): boolean {
-    const sql = 'UPDATE members SET read_seq = ? WHERE conversation_id = ? AND member_id = ? AND read_seq < ?';
-    return this.db.run(sql, [seq, id, memberId, seq]).changes > 0;
+    const sql = `UPDATE members SET read_seq = ? WHERE conversation_id = ? AND member_id = ? AND read_seq < ?
+      RETURNING read_ahead`;
+    const moved = this.db.get(sql, [seq, id, memberId, seq]);
+    if (moved?.read_ahead) this.passRead(id, memberId);
+    return moved !== undefined;
+  }
+
+  /** Of lines that the person has read elsewhere, others may stand before them here that they have not. */
+  readAlso(id: string, memberId: string, lineIds: readonly string[]): void {
+    const sql = `SELECT m.id, m.seq, NOT ${unreadBy('reader')} AS isRead FROM members reader JOIN messages m ON ${stopsMark}
+      WHERE reader.conversation_id = ? AND reader.member_id = ? AND m.seq > reader.read_seq ORDER BY m.seq`;
+    const read = new Set(lineIds);
+    const ahead: [first: number, last: number][] = [];
+    let isAfterRead = false;
+    for (const line of this.db.all<{ id: string; seq: number; isRead: 0 | 1 }>(sql, [id, memberId])) {
+      const isRead = line.isRead === 1 || read.has(line.id);
+      const last = ahead.at(-1);
+      if (isRead && isAfterRead && last) last[1] = line.seq;
+      else if (isRead) ahead.push([line.seq, line.seq]);
+      isAfterRead = isRead;
+    }
+    const keep = 'UPDATE members SET read_ahead = ? WHERE conversation_id = ? AND member_id = ?';
+    this.db.run(keep, [ahead.length > 0 ? toJson(ahead) : null, id, memberId]);
+    this.passRead(id, memberId);
+  }
+
+  /** Moves a person's mark up to the first line that they have still to read. */
+  passRead(id: string, memberId: string): void {
+    this.db.run(
+      `UPDATE members AS reader SET read_seq = max(read_seq, coalesce(
+         (SELECT m.seq - 1 FROM messages m WHERE ${stopsMark} AND ${unreadBy('reader')} ORDER BY m.seq LIMIT 1),
+         (SELECT last_seq FROM conversations WHERE id = reader.conversation_id)))
+       WHERE conversation_id = ? AND member_id = ?`,
+      [id, memberId],
+    );
+    this.db.run(
+      `UPDATE members SET read_ahead = (SELECT nullif(json_group_array(json(value)), '[]') FROM json_each(read_ahead)
+         WHERE value ->> 1 > read_seq)
+       WHERE conversation_id = ? AND member_id = ? AND read_ahead IS NOT NULL`,
+      [id, memberId],
+    );
   }
 
   takeReadBack(id: string, memberId: string, seq: number): void {
@@ -223,13 +266,6 @@ export class ConversationStore {
     this.db.run(sql, [seq, id, memberId, seq - 1]);
   }
 
-  /** Linked PCs number lines differently, so a read mark travels between them as a line's id. */
-  takeRead(id: string, memberId: string, messageId: string): 'missing' | 'moved' | 'kept' {
-    const line = this.db.get('SELECT seq FROM messages WHERE id = ? AND conversation_id = ?', [messageId, id]);
-    if (!line) return 'missing';
-    return this.advanceRead(id, memberId, Number(line.seq)) ? 'moved' : 'kept';
-  }
-
   /** The member rows as linked PCs exchange them. */
   syncMembers(id: string): Record<string, unknown>[] {
     const rows = this.db.all(
@@ -238,12 +274,6 @@ export class ConversationStore {
       [id],
     );
     return rows.map(({ read_id, ...member }) => (read_id === null ? member : { ...member, read_id }));
-  }
-
-  /** How far a person has read, as `takeRead` takes it. */
-  readLineOf(id: string, memberId: string): string | undefined {
-    const sql = `SELECT ${readLine} AS read_id FROM members reader WHERE conversation_id = ? AND member_id = ?`;
-    return textOrUndefined(this.db.get(sql, [id, memberId])?.read_id);
   }
 
   draft(id: string): Draft | undefined {

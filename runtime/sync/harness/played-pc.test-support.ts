@@ -1,4 +1,5 @@
 import type { Row } from '../../../common/columns.ts';
+import { appVersion } from '../../../common/version.ts';
 import { databaseAt } from '../../../tests/support/database-at.ts';
 import { memoryLog } from '../../../tests/support/memory-log.ts';
 import { type NumberedPc, numberedPc, testDevice } from '../../../tests/support/numbered-pc.ts';
@@ -61,7 +62,7 @@ export class PlayedPc {
     ],
   ) {
     this.#numbered = numberedPc(name, since, smallDatabase());
-    const shared = Object.entries(sharedTables).filter(([name]) => tables.includes(name));
+    const shared = Object.entries(sharedTables).filter(([name]) => tables.includes(name) || name === 'reads');
     markChanges(this.db, now, Object.fromEntries(shared));
     markListChanges(this.db);
     const pcs = { store: this.#numbered.devices, self: () => this.#numbered.devices.self() };
@@ -97,7 +98,7 @@ export class PlayedPc {
   /** As pairing leaves it. */
   know(other: PlayedPc, pairedAt = 1): void {
     if (this.#numbered.devices.get(other.name)) return;
-    this.#numbered.devices.upsert(testDevice(other.name, { pairedAt, user: 1 }));
+    this.#numbered.devices.upsert(testDevice(other.name, { pairedAt, user: 1, caps: { version: appVersion } }));
   }
 
   peer(other: PlayedPc): SyncPeer {

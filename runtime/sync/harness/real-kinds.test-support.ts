@@ -6,6 +6,7 @@ import { ConversationStore } from '../../storage/chats/conversation-store.ts';
 import type { Database } from '../../storage/database.ts';
 import { DeviceStore } from '../../storage/devices/device-store.ts';
 import { KvStore } from '../../storage/kv-store.ts';
+import { ownNumbers } from '../../storage/numbers/device-numbers.ts';
 import type { RecordKind } from '../kinds/sync-kind.ts';
 import { tableKinds } from '../kinds/tables/table-kinds.ts';
 
@@ -38,10 +39,11 @@ export function realKinds(db: Database, now: () => number): RecordKind[] {
     chats,
     kv: new KvStore(db),
     log: memoryLog(),
+    numbers: elseNobody({ self: () => ownNumbers(db) }),
     paths: { data: '/nowhere', temp: '/nowhere' },
     pcs: { store: devices, self: () => devices.self(), ownerRunsHere: () => false },
   };
   const services = elseNobody({ ...here, agents: elseNobody({ list: () => [] }) });
-  const played = ['spaces', 'conversations', 'agents', 'tasks', 'messages', 'chat_notes'];
+  const played = ['spaces', 'conversations', 'agents', 'tasks', 'messages', 'chat_notes', 'reads'];
   return tableKinds(services as unknown as Services).filter(({ name }) => played.includes(name));
 }

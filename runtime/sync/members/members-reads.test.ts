@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { companyRoomId, humanId, systemId } from '../../../common/ids.ts';
 import { callMethod } from '../../../tests/support/call-method.ts';
+import { unreadBy } from '../../storage/chats/line-conditions.ts';
 import { CompanyOfMembers, type PlayedPc } from './company-of-members.test-support.ts';
 import { shareMembersReads } from './members-reads.ts';
 
@@ -142,4 +143,27 @@ test('who writes while cut off has not read what the others said meanwhile', asy
   const readSeq = chats.members(id).find(({ memberId }) => memberId === ann)?.readSeq ?? 0;
   const onPhone = chats.messages(id).filter(({ seq, authorId }) => seq > readSeq && authorId !== ann);
   expect([onPhone.length, (await callMethod(anns.services, 'chats.get', { id })).unread]).toEqual([2, 2]);
+});
+
+test('what a member has read at one PC of the company says nothing of what another one alone had', async () => {
+  const { company, home, office, anns, ann } = await CompanyOfMembers.start();
+  for (const { services } of company.pcs) shareMembersReads(services);
+  const id = home.services.chats.create({ title: 'Launch', agentIds: [], people: [ann], createdBy: humanId }).id;
+  await company.meet();
+  for (const pc of company.pcs) if (pc !== home) home.cut(pc);
+  const say = ({ services }: PlayedPc, body: string) => {
+    company.clock.advance(1000);
+    services.chats.send({ conversationId: id, authorId: humanId, body });
+  };
+  say(home, 'At home');
+  say(office, 'At the office');
+  await company.settle();
+  await callMethod(anns.services, 'chats.markRead', { id, seq: anns.services.chats.get(id)?.lastSeq });
+  await company.meet();
+  const unread = ({ services }: PlayedPc) => {
+    const sql = `SELECT body FROM members own JOIN messages m USING (conversation_id)
+      WHERE conversation_id = ? AND member_id = ? AND author_id <> member_id AND ${unreadBy('own')}`;
+    return services.db.all(sql, [id, services === anns.services ? humanId : ann]).map(({ body }) => body);
+  };
+  expect([home, office, anns].map(unread)).toEqual([['At home'], ['At home'], ['At home']]);
 });

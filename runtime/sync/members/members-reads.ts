@@ -1,25 +1,35 @@
 import { OstrelError } from '../../../common/errors.ts';
 import { humanId, isPersonId } from '../../../common/ids.ts';
-import { asObject, asText, type JsonObject } from '../../../common/json.ts';
+import { asObject, type JsonObject } from '../../../common/json.ts';
+import type { VersionVector } from '../../../common/records/sync-unit.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import { nextRound } from '../../../machine/next-round.ts';
 import { isUnknownPeerMethod } from '../../devices/link/unknown-peer-method.ts';
 import type { Services } from '../../services.ts';
 import { companyPcOf } from '../../visibility/company-chats.ts';
+import { markToWire, type ReadMark, ReadMarks, readMark } from '../read-marks.ts';
+import { readHeldVersions } from '../records/claims.ts';
 
-type Needs = Pick<Services, 'bus' | 'chats' | 'db' | 'devices' | 'kv' | 'log' | 'pcs' | 'sync'>;
+type Needs = Pick<Services, 'bus' | 'chats' | 'clock' | 'db' | 'devices' | 'kv' | 'log' | 'pcs' | 'sync'>;
+
+interface Told {
+  mark: ReadMark;
+  /** What had come to the PC that tells of it. */
+  held: VersionVector;
+}
 
 const mostChats = 300;
 
 /**
  * What a colleague or partner has read on a phone, which is linked with the owner's PCs, is read on their own PC, and the other
- * way round. Nobody else's PC gets the mark, so it goes beside the records, as the line up to which they have read.
+ * way round. Nobody else's PC gets the mark, so it goes beside the records.
  */
 export function shareMembersReads(services: Needs): () => void {
   const { bus, chats, devices, log, pcs, sync } = services;
   const known = new Map<string, number>();
-  /** By chat and reader: a line that they have read, and that has yet to come here. */
-  const awaited = new Map<string, string>();
+  const marks = new ReadMarks(services);
+  /** By chat and reader: a mark whose line has yet to come here. */
+  const awaited = new Map<string, Told>();
   /** By PC and reader: the chats of which that PC is told next. */
   const untold = new Map<string, Set<string>>();
 
@@ -32,10 +42,8 @@ export function shareMembersReads(services: Needs): () => void {
 
   async function tell(pcId: string, readerId: string, chatIds: readonly string[]): Promise<void> {
     try {
-      const { reads } = asObject(
-        await devices.call(pcId, 'people.reads', { reads: marksOf(services, readerId, chatIds), person: readerId }),
-      );
-      take(readerId, reads);
+      const ours = { ...told(readerId, chatIds), person: readerId };
+      take(readerId, pcId, asObject(await devices.call(pcId, 'people.reads', ours)));
     } catch (error) {
       // There, each device keeps its own marks.
       if (!isUnknownPeerMethod(error)) throw error;
@@ -59,24 +67,41 @@ export function shareMembersReads(services: Needs): () => void {
     untold.delete(key);
   }
 
-  function take(readerId: string, reads: unknown): string[] {
-    const given = Object.entries(asObject(reads)).slice(0, mostChats);
+  /** Empty for a chat where they have read nothing: the other PC may know better, and answers for what it is told of. */
+  function told(readerId: string, chatIds: readonly string[]): JsonObject {
+    const all = chatIds.map((id) => ({ id, mark: marks.of(id, readerId).get(readerId) }));
+    const reads = Object.fromEntries(all.map(({ id, mark }) => [id, mark?.id ?? '']));
+    // Older versions read the lines alone.
+    const whole = Object.fromEntries(all.flatMap(({ id, mark }) => (mark ? [[id, markToWire(mark)]] : [])));
+    return chatIds.length > 0 ? { reads, marks: whole, held: sync.records.vector() } : { reads };
+  }
+
+  function take(readerId: string, pcId: string, said: JsonObject): string[] {
+    const given = Object.entries(asObject(said.reads)).slice(0, mostChats);
+    const whole = asObject(said.marks);
+    const peer = sync.records.peer(pcId);
+    const held = !peer
+      ? {}
+      : said.held
+        ? readHeldVersions(sync.records, said.held, peer)
+        : sync.records.seen.of(peer.device);
     return given.flatMap(([chatId, lineId]) => {
       if (isPrivate(chatId)) return [];
-      takeMark(chatId, readerId, asText(lineId));
+      const mark = readMark(whole[chatId]) ?? readMark([lineId]);
+      if (mark) takeMark(chatId, readerId, { mark, held });
       return chatId;
     });
   }
 
-  function takeMark(chatId: string, readerId: string, lineId: string): void {
-    if (!lineId) return;
+  function takeMark(chatId: string, readerId: string, read: Told): void {
     const key = `${chatId}/${readerId}`;
-    const taken = chats.conversationStore.takeRead(chatId, readerId, lineId);
-    if (taken !== 'missing' && awaited.get(key) === lineId) awaited.delete(key);
-    if (taken === 'moved') chats.emitConversation(chatId);
-    if (taken !== 'missing') return;
+    if (chats.message(read.mark.id)?.conversationId === chatId) {
+      if (awaited.get(key)?.mark.id === read.mark.id) awaited.delete(key);
+      if (marks.take(chatId, readerId, read.mark, read.held)) chats.emitConversation(chatId);
+      return;
+    }
     // Who reads a line as it comes may be quicker than the line.
-    awaited.set(key, lineId);
+    awaited.set(key, read);
     if (awaited.size > mostChats) awaited.delete(awaited.keys().next().value ?? '');
   }
 
@@ -89,14 +114,17 @@ export function shareMembersReads(services: Needs): () => void {
     const readerId = pc && (isCompanys ? pcs.person() : (pcs.memberAt(pc) ?? partner()));
     if (!readerId)
       throw new OstrelError('forbidden', 'Only a member’s PC and the company’s tell each other what they have read.');
-    return { reads: marksOf(services, readerId, take(readerId, asObject(sent).reads)) };
+    return told(readerId, take(readerId, caller, asObject(sent)));
   });
   const stops = [
-    bus.on('ids.moved', () => known.clear()),
+    bus.on('ids.moved', () => {
+      known.clear();
+      awaited.clear();
+    }),
     bus.on('conversation.upserted', ({ id, members }) => {
       for (const { kind, memberId, readSeq } of members) {
-        const lineId = awaited.get(`${id}/${memberId}`);
-        if (lineId && !isPrivate(id)) takeMark(id, memberId, lineId);
+        const read = awaited.get(`${id}/${memberId}`);
+        if (read && chats.message(read.mark.id) && !isPrivate(id)) takeMark(id, memberId, read);
         if (kind !== 'human' || readSeq <= (known.get(`${id}/${memberId}`) ?? 0)) continue;
         known.set(`${id}/${memberId}`, readSeq);
         if (isPrivate(id)) continue;
@@ -117,11 +145,6 @@ export function shareMembersReads(services: Needs): () => void {
   return () => {
     for (const stop of stops) stop();
   };
-}
-
-/** Empty for a chat where they have read nothing: the other PC may know better, and answers for what it is told of. */
-function marksOf({ chats }: Needs, readerId: string, chatIds: readonly string[]): JsonObject {
-  return Object.fromEntries(chatIds.map((id) => [id, chats.conversationStore.readLineOf(id, readerId) ?? '']));
 }
 
 /** The chats that this PC's person is in. On a PC that leads the company, all are the company's. */

@@ -74,13 +74,12 @@ export function answerCalls({ store, pages, isOnline, chatChanged }: Replica): S
       if (messageId !== undefined) return undefined;
       const read = store.linesOf(id).findLast((line) => line.seq <= Number(seq))?.id;
       const upTo = pages.lineAt(id, Number(seq)) ?? read;
-      if (read) {
-        store.markRead(id, read);
-        chatChanged(id);
-      }
+      const left = read ? store.markRead(id, read) : [];
+      if (read) chatChanged(id);
       // What is read without a link is told to the PC when there is one. A failure takes nothing back: the chat on screen
       // would be unread again, and marked again, without end.
-      return upTo && isOnline() ? ask({ id, messageId: upTo }) : Promise.resolve({ ok: true });
+      if (!upTo || !isOnline()) return Promise.resolve({ ok: true });
+      return Promise.all([upTo, ...left].map((lineId) => ask({ id, messageId: lineId }))).then(() => ({ ok: true }));
     },
   };
   return (method, params, ask) => (answers as Partial<Record<Method, Answer>>)[method]?.(params ?? {}, ask);

@@ -19,7 +19,9 @@ const task = (id: string, changes = {}) => {
   const s = { kind: 'todo', title: id, notes: '', status: 'open', assignee_kind: 'human', rev: 5 };
   return { k: 'tasks', id, s: { ...s, created_at: 1, updated_at: 1, ...changes } };
 };
-const read = (id: string) => ({ k: 'reads', id: 'c', s: { reads: [['ada', 'm9'], 7, ['human', id]] } });
+const read = (id: string, ...left: string[]) => {
+  return { k: 'reads', id: 'c', s: { reads: [['ada', 'm9'], 7, ['human', id, null, left]] } };
+};
 
 function newStore(countsUnread = true) {
   return new LocalChatStore({ running: new Set(['t1']), countsUnread: () => countsUnread });
@@ -63,6 +65,19 @@ test('what was read on the phone counts until the PC’s mark has caught up', ()
   store.apply([read('m2')]);
   expect(unread()).toBe(1);
   store.apply([read('m4')]);
+  expect([unread(), store.readHere]).toEqual([0, []]);
+});
+
+test('an earlier line that a PC brought late is unread until it was seen here, and the PC is told of it by itself', () => {
+  const store = newStore();
+  const unread = () => store.chat('c')?.unread;
+  store.apply([chat(), line(1), line(2), line(3), read('m3', 'm2')]);
+  expect([unread(), store.chat('c')?.members[0]?.readSeq]).toEqual([1, 10]);
+  expect(store.markRead('c', 'm3')).toEqual(['m2']);
+  expect([unread(), store.readHere.map(([, id]) => id)]).toEqual([0, ['m3', 'm2']]);
+  store.apply([line(0), read('m3', 'm0', 'm2')]);
+  expect(unread()).toBe(1);
+  store.apply([read('m3')]);
   expect([unread(), store.readHere]).toEqual([0, []]);
 });
 

@@ -64,8 +64,8 @@ export class LocalChatStore {
   readonly #chatOfLine = new Map<string, string>();
   /** The last line of each chat that the person has read, as the PC knows it. */
   readonly #marks = new Map<string, ReadMark>();
-  /** The same from this phone, until the PC's mark has caught up. */
-  readonly #readHere = new Map<string, string>();
+  /** The same from this phone, until the PC's mark has caught up. Then come the earlier lines that had been left. */
+  readonly #readHere = new Map<string, readonly [lineId: string, ...left: string[]]>();
 
   constructor(private readonly around: Surroundings) {}
 
@@ -87,7 +87,9 @@ export class LocalChatStore {
 
   /** What was read here and may not have reached the PC. */
   get readHere(): [chatId: string, lineId: string][] {
-    return [...this.#readHere];
+    return [...this.#readHere].flatMap(([chatId, lineIds]) =>
+      lineIds.map((lineId): [string, string] => [chatId, lineId]),
+    );
   }
 
   chat(id: string): ChatSummary | undefined {
@@ -99,8 +101,13 @@ export class LocalChatStore {
     return this.#lines.get(chatId) ?? [];
   }
 
-  markRead(chatId: string, lineId: string): void {
-    this.#readHere.set(chatId, lineId);
+  /** Gives the earlier lines that had been left: the PC may have them behind that one. */
+  markRead(chatId: string, lineId: string): string[] {
+    const lines = this.linesOf(chatId);
+    const shown = lines.slice(0, placeOfRead(lines, { id: lineId })).map(({ id }) => id);
+    const left = shown.filter((id) => this.#marks.get(chatId)?.left?.includes(id));
+    this.#readHere.set(chatId, [lineId, ...left]);
+    return left;
   }
 
   /** One that the PC has stored a moment ago: its row comes later. */
@@ -231,10 +238,12 @@ export class LocalChatStore {
 
   #readMark({ id, read }: StoredChat): ReadMark | undefined {
     const mark = this.#marks.get(id) ?? read;
-    const here = this.#readHere.get(id);
+    const [here, ...seen] = this.#readHere.get(id) ?? [];
     if (!here) return mark;
     const lines = this.linesOf(id);
-    if (placeOfRead(lines, { id: here }) > placeOfRead(lines, mark)) return { id: here };
+    const left = mark?.left?.filter((lineId) => !seen.includes(lineId));
+    if (placeOfRead(lines, { id: here }) > placeOfRead(lines, mark)) return { id: here, left };
+    if (mark?.left?.length !== left?.length) return mark && { ...mark, left };
     this.#readHere.delete(id);
     return mark;
   }
@@ -255,7 +264,9 @@ interface ChatFacts {
 function summarizeChat({ read: _, isTaskRoom, ...chat }: StoredChat, facts: ChatFacts): ChatSummary {
   const { lines, read, countsUnread, openTasks, taskOf } = facts;
   const place = placeOfRead(lines, read);
-  const readSeq = lines[place]?.seq ?? 0;
+  const isLeft = ({ id }: Line) => read?.left?.includes(id) === true;
+  const firstLeft = read?.left?.length ? lines.slice(0, place).findIndex(isLeft) : -1;
+  const readSeq = lines[firstLeft < 0 ? place : firstLeft - 1]?.seq ?? 0;
   const members = chat.members
     .filter(({ leftAt }) => leftAt === undefined)
     .map((member) => (member.memberId === humanId ? { ...member, readSeq } : member))
@@ -265,10 +276,7 @@ function summarizeChat({ read: _, isTaskRoom, ...chat }: StoredChat, facts: Chat
   const isNews = (line: Line) =>
     !isOwnLine(line) && (isNoticed(line) || isTaskDoneForOwner(line, taskOf(line.taskId ?? '')));
   const unread = counts
-    ? lines
-        .slice(place + 1)
-        .filter(isNews)
-        .slice(-maxUnread)
+    ? lines.filter((line, at) => (at > place || isLeft(line)) && isNews(line)).slice(-maxUnread)
     : [];
   // A phone lets go of old lines.
   const spoken = [chat.lastMessageAt, read?.at, lines.findLast(({ silent }) => !silent)?.createdAt];

@@ -20,6 +20,8 @@ import type { Line } from '../lines/line.ts';
 export interface ReadMark {
   id: string;
   at?: number;
+  /** Earlier lines that they have not read. */
+  left?: readonly string[];
 }
 
 export interface StoredChat extends Conversation, Pick<ChatSummary, 'ofCompany'> {
@@ -73,7 +75,8 @@ export function chatOf(id: string, given: JsonObject): StoredChat | undefined {
 export function readMarkOf(row: JsonObject | null): ReadMark | undefined {
   const marks: unknown[] = Array.isArray(row?.reads) ? row.reads : [];
   const own = marks.find((mark) => Array.isArray(mark) && mark[0] === humanId && typeof mark[1] === 'string');
-  return Array.isArray(own) ? { id: own[1], at: isTime(own[2]) ? own[2] : undefined } : undefined;
+  if (!Array.isArray(own)) return undefined;
+  return { id: own[1], at: isTime(own[2]) ? own[2] : undefined, left: Array.isArray(own[3]) ? own[3].map(asText) : [] };
 }
 
 export function lineOfRecord(id: string, given: JsonObject): Line | undefined {

@@ -5,7 +5,7 @@ import { jsonList, type Row, toJson } from '../../../../common/columns.ts';
 import { humanId } from '../../../../common/ids.ts';
 import type { ChatSummary, Conversation, Member } from '../../../../common/records/conversation.ts';
 import { messageFromRow } from '../../../../common/records/message.ts';
-import { noticedLine, shownLine, taskDoneForOwner } from '../../../storage/chats/line-conditions.ts';
+import { noticedLine, shownLine, taskDoneForOwner, unreadBy } from '../../../storage/chats/line-conditions.ts';
 import type { Database } from '../../../storage/database.ts';
 import { anyOpen } from '../../../storage/task-statuses.ts';
 
@@ -26,13 +26,13 @@ const lastLineAndWork = `
     SELECT rowid FROM messages m WHERE conversation_id = chat.value AND ${shownLine} ORDER BY seq DESC LIMIT 1)`;
 
 const ownersUnread = `
-  SELECT mark.key AS chat_id, (
+  SELECT own.conversation_id AS chat_id, (
     SELECT json_array(count(*), count(*) FILTER (WHERE important)) FROM (
       SELECT m.priority = 'important' AS important FROM messages m
-      WHERE m.conversation_id = mark.key AND m.seq > mark.value
+      WHERE m.conversation_id = own.conversation_id AND ${unreadBy('own')}
         AND m.author_id <> 'human' AND (${noticedLine} OR ${taskDoneForOwner})
       ORDER BY m.seq DESC LIMIT ${maxUnread})) AS counts
-  FROM json_each(?) mark`;
+  FROM json_each(?) chat CROSS JOIN members own ON own.conversation_id = chat.value AND own.member_id = 'human'`;
 
 /** The summaries of any number of chats in two statements. */
 export function chatSummaries(db: Database, chats: readonly ChatWithMembers[]): ChatSummary[] {
@@ -56,12 +56,12 @@ function summaryOf(chat: ChatWithMembers, row: Row, { counts }: Row): ChatSummar
 
 /** Lines are counted for the owner, in rooms and main chats. */
 function unreadCounts(db: Database, chats: readonly ChatWithMembers[]): Map<unknown, Row> {
-  const marks = chats.flatMap((chat) => {
+  const behind = chats.flatMap((chat) => {
     const owner = chat.members.find(({ memberId }) => memberId === humanId);
     const counted = owner && owner.readSeq < chat.lastSeq && (chat.settings.room || chatKind(chat) === 'main');
-    return counted ? [[chat.id, owner.readSeq]] : [];
+    return counted ? chat.id : [];
   });
-  return byChat(marks.length > 0 ? db.all(ownersUnread, [toJson(Object.fromEntries(marks))]) : []);
+  return byChat(behind.length > 0 ? db.all(ownersUnread, [toJson(behind)]) : []);
 }
 
 function byChat(rows: Row[]): Map<unknown, Row> {

@@ -1,10 +1,10 @@
 import { ownSetting } from '../../../../common/chats/own-in-chat.ts';
-import { noticedLine, taskDoneForOwner } from '../../../storage/chats/line-conditions.ts';
+import { noticedLine, taskDoneForOwner, unreadBy } from '../../../storage/chats/line-conditions.ts';
 import type { Database } from '../../../storage/database.ts';
 
 const hasUnread = `EXISTS (
   SELECT 1 FROM messages m
-  WHERE m.conversation_id = own.conversation_id AND m.seq > own.read_seq AND m.author_id <> :memberId
+  WHERE m.conversation_id = own.conversation_id AND ${unreadBy('own')} AND m.author_id <> :memberId
     AND (${noticedLine} OR (:memberId = 'human' AND ${taskDoneForOwner})))`;
 
 /** The ids of the task rooms in which a member has unread lines. */

@@ -269,6 +269,7 @@ export const mainMigrations: Migration[] = [
   { version: 148, name: 'chat-notes-lines', sql: addColumns('chat_notes', "lines TEXT NOT NULL DEFAULT '{}'") },
   { version: 149, name: 'planned-mentions', run: plannedMentions },
   { version: 150, name: 'account-who', sql: addColumns('accounts', 'who TEXT') },
+  { version: 151, name: 'read-ahead', sql: addColumns('members', 'read_ahead TEXT') },
 ];
 
 /** The owner's to-dos name no assignee. A unit that matched its row goes on matching, so no peer sees a change. */

@@ -1,7 +1,7 @@
 import { callRecordOf } from '../../../../common/chats/call-lines.ts';
 import { changedLineOf } from '../../../../common/chats/line-rules.ts';
 import { toJson } from '../../../../common/columns.ts';
-import { humanId, systemId } from '../../../../common/ids.ts';
+import { humanId, isPersonId, systemId } from '../../../../common/ids.ts';
 import { asText, type JsonObject } from '../../../../common/json.ts';
 import { type Message, messageFromRow } from '../../../../common/records/message.ts';
 import { guarded } from '../../../../machine/log/log.ts';
@@ -12,14 +12,14 @@ import { MessageStore } from '../../../org/chats/stores/message-store.ts';
 import type { Services } from '../../../services.ts';
 import { ConversationStore } from '../../../storage/chats/conversation-store.ts';
 import { canonicalHash } from '../../../storage/sync-units/canonical-hash.ts';
-import { unmark } from '../../../storage/sync-units/mark-changes.ts';
+import { mark, unmark } from '../../../storage/sync-units/mark-changes.ts';
+import { type ReadMark, ReadMarks } from '../../read-marks.ts';
 import { joinRecords } from '../calls/join-records.ts';
 import type { Arrival, NewRecord } from '../sync-kind.ts';
 import { announceChat } from './announce-record.ts';
 import { deliverNewLine } from './deliver-lines.ts';
 import { EarlierLines } from './earlier-lines.ts';
 import { mayNameFile } from './may-name-file.ts';
-import { waitingReadsOf } from './reads.ts';
 import { chatMissing, requireChat } from './require-chat.ts';
 import type { InsertWhole } from './table-columns.ts';
 import type { Incoming, TableRules } from './table-kind.ts';
@@ -170,7 +170,7 @@ class NewPlaces {
 
   readonly #user: number | undefined;
 
-  constructor(private readonly services: Pick<Services, 'db' | 'numbers' | 'chats'>) {
+  constructor(private readonly services: Pick<Services, 'db' | 'clock' | 'numbers' | 'chats'>) {
     this.#user = services.numbers.self()?.user;
   }
 
@@ -180,20 +180,23 @@ class NewPlaces {
     const earlier = room.earlier.placeOf(line) ?? this.#placeOfDeleted(line, room.seq);
     if (earlier !== undefined) return earlier;
     const before = room.seq++;
+    room.isLate ||= !first && createdAt <= (room.lastMessageAt ?? 0);
     if (!silent) room.lastMessageAt = room.updatedAt = Math.max(createdAt, room.lastMessageAt ?? 0);
 
     const isReadElsewhere = first && from.user === this.#user;
-    for (const [memberId, lineId] of room.waiting) {
-      if (lineId !== id) continue;
-      room.waiting.delete(memberId);
-      if (room.reads.has(memberId)) move(room, memberId);
-    }
     for (const [memberId, read] of room.reads) {
-      // The person's own mark comes from their other PC, before the lines. Colleagues have not read what was said here meanwhile.
+      const told = room.waiting.get(memberId);
+      const isLeft = told?.left === null || told?.left?.includes(id);
+      // The marks of people come from the other PC, before the lines.
       const follows = first
-        ? read === before && !(isReadElsewhere && memberId === humanId && !room.waiting.has(memberId))
-        : memberId === authorId && (authorId === humanId || (authorKind !== 'system' && read === before));
+        ? read === before && !isLeft && !(isReadElsewhere && isPerson(memberId) && !told)
+        : memberId === authorId && authorKind !== 'system' && read === before;
       if (follows) move(room, memberId);
+      else if (memberId === authorId && isPerson(authorId)) room.passing.add(authorId);
+      if (told?.id !== id) continue;
+      room.waiting.delete(memberId);
+      // Which of the lines before it they have read is told once more by the PC that sent it alone.
+      room.reached.set(memberId, first ? told : { ...told, left: null });
     }
     room.isHistory &&= isReadElsewhere;
     return room.seq;
@@ -211,10 +214,15 @@ class NewPlaces {
 
   save(): void {
     const { db } = this.services;
-    const chats = new ConversationStore(db);
-    for (const [chatId, { seq, lastMessageAt, updatedAt, reads, moved, isHistory }] of this.#rooms) {
+    const [chats, marks] = [new ConversationStore(db), new ReadMarks(this.services)];
+    for (const [chatId, room] of this.#rooms) {
+      const { seq, lastMessageAt, updatedAt, reads, moved, passing, reached, isHistory, isLate } = room;
       chats.addedLines(chatId, { lastSeq: seq, lastMessageAt, updatedAt });
       for (const memberId of moved) chats.advanceRead(chatId, memberId, reads.get(memberId) ?? 0);
+      for (const memberId of passing) chats.passRead(chatId, memberId);
+      for (const [memberId, told] of reached) marks.take(chatId, memberId, told);
+      // It may stand before lines that somebody has read on another PC.
+      if (isLate) mark(db, 'reads', chatId);
       // What the person has read is news of the PC where they read it.
       if (isHistory) unmark(db, 'reads', chatId);
     }
@@ -226,7 +234,7 @@ class NewPlaces {
     const chat = chats.get(chatId);
     if (!chat) throw chatMissing(chatId);
     const { lastSeq: seq, lastMessageAt, updatedAt } = chat;
-    const [reads, waiting] = [chats.readMarks(chatId), waitingReadsOf(db, chatId)];
+    const [reads, waiting] = [chats.readMarks(chatId), new ReadMarks(this.services).waiting(chatId)];
     const room = {
       seq,
       lastMessageAt,
@@ -234,6 +242,9 @@ class NewPlaces {
       reads,
       moved: new Set<string>(),
       waiting,
+      passing: new Set<string>(),
+      reached: new Map<string, ReadMark>(),
+      isLate: false,
       isHistory: true,
       earlier: new EarlierLines(db, chatId),
     };
@@ -254,8 +265,17 @@ interface Room {
   /** How far each member has read. */
   reads: Map<string, number>;
   moved: Set<string>;
-  /** By member: the line up to which they have read, which has not come yet. */
-  waiting: Map<string, string>;
+  /** Marks whose line has not come yet, and those whose line has come now. */
+  waiting: Map<string, ReadMark>;
+  reached: Map<string, ReadMark>;
+  /** Those who wrote lines, of which their own mark takes no notice. */
+  passing: Set<string>;
+  /** Something came that was written before the last line here. */
+  isLate: boolean;
   isHistory: boolean;
   earlier: EarlierLines;
+}
+
+function isPerson(id: string): boolean {
+  return id === humanId || isPersonId(id);
 }

@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { humanId } from '../../../../common/ids.ts';
+import type { SyncPeer } from '../../sync-peer.ts';
 import { twoOpenPcs } from './two-open-pcs.test-support.ts';
 
 test('a new PC is told of old lines once for each chat, and line by line where a page or a file needs it', async () => {
@@ -47,8 +48,9 @@ test('a new PC is told of old lines once for each chat, and line by line where a
 test('a new PC has the same unread lines, and leaves them unread elsewhere', async () => {
   const { home, laptop, carry } = await twoOpenPcs();
   const { id: agentId } = home.agents.create({ name: 'Mara', createdBy: humanId });
+  const ann = home.people.save({ name: 'Ann' }).id;
   const chatWith = (...bodies: string[]) => {
-    const { id } = home.chats.create({ agentIds: [agentId], createdBy: humanId });
+    const { id } = home.chats.create({ agentIds: [agentId], people: [ann], createdBy: humanId });
     for (const body of bodies) {
       home.chats.send({ conversationId: id, authorId: agentId, body });
       home.clock.advance(1);
@@ -57,15 +59,50 @@ test('a new PC has the same unread lines, and leaves them unread elsewhere', asy
   };
   const chats = [chatWith('never', 'read'), chatWith('read', 'one', 'two'), chatWith('all', 'read')] as const;
   const seqOf = (chatId: string, body: string) => home.chats.messages(chatId).find((line) => line.body === body)?.seq;
-  home.chats.markRead(chats[1], humanId, Number(seqOf(chats[1], 'read')));
-  home.chats.markRead(chats[2], humanId, Number(seqOf(chats[2], 'read')));
-  const unread = (pc: typeof home) => chats.map((id) => pc.chats.summary(id).unread);
+  for (const person of [humanId, ann])
+    for (const id of chats.slice(1)) home.chats.markRead(id, person, Number(seqOf(id, 'read')));
+  const unread = (pc: typeof home) =>
+    chats.map((id) => [
+      pc.chats.summary(id).unread,
+      pc.chats.messages(id).length - Number(pc.chats.conversationStore.readMarks(id).get(ann)),
+    ]);
   const before = unread(home);
-  expect(before).toEqual([2, 2, 0]);
+  expect(before).toEqual([
+    [2, 2],
+    [2, 2],
+    [0, 0],
+  ]);
 
-  for (const only of ['conversations', 'reads', 'messages', 'agents']) await carry(home, laptop, { only, first: true });
+  for (const only of ['people', 'conversations', 'reads', 'messages', 'agents'])
+    await carry(home, laptop, { only, first: true });
   expect(unread(laptop)).toEqual(before);
   for (const pc of [home, laptop]) await pc.sync.records.stampRecords();
   expect(await carry(laptop, home, { only: 'reads' })).toEqual([]);
   expect(unread(home)).toEqual(before);
+});
+
+test('what came late from a PC that was apart is left unread on a new PC, too, and nowhere read by that', async () => {
+  const { home, laptop, carry } = await twoOpenPcs();
+  const { id: agentId } = home.agents.create({ name: 'Mara', createdBy: humanId });
+  const { id } = home.chats.create({ agentIds: [agentId], createdBy: humanId });
+  const say = (body: string) => home.chats.send({ conversationId: id, authorId: agentId, body }).seq;
+  home.clock.advance(10);
+  home.chats.markRead(id, humanId, say('read'));
+  home.clock.advance(-5);
+  say('late');
+  home.clock.advance(10);
+  for (const only of ['conversations', 'reads', 'messages']) await carry(home, laptop, { only, first: true });
+  for (const pc of [home, laptop]) await pc.sync.records.stampRecords();
+  await carry(laptop, home, { only: 'reads' });
+  for (const { chats } of [home, laptop]) expect(chats.summary(id).unread).toBe(1);
+
+  // An older version of the app says only where the mark stands.
+  const said = await home.sync.records.unitOf('reads', id);
+  const old = { reads: ((said?.s?.reads ?? []) as unknown[][]).map((mark) => mark.slice(0, 3)) };
+  const sender = laptop.sync.records.peer(String(home.pcs.self()?.id)) as SyncPeer;
+  const unit = { k: 'reads', id, v: home.numbers.next(), at: home.clock.now() + 1000, s: old };
+  laptop.sync.records.seen.raise(sender.device, home.sync.records.vector());
+  await laptop.sync.records.apply({ units: [unit] }, sender);
+  expect(laptop.chats.summary(id).unread).toBe(1);
+  expect(laptop.chats.messages(id).map(({ body }) => body)).toEqual(['late', 'read']);
 });

@@ -57,8 +57,9 @@ test.each([
     { firstId: 'm3', count: 2 },
   ],
   ['nowhere once the person has written', [sampleLine(2), own(3), sampleLine(4)], undefined],
+  ['above what they wrote on another PC before', [sampleLine(1), sampleLine(2), own(2)], { firstId: 'm2', count: 1 }],
 ])('the unread divider stands %s', (_, lines, divider) => {
-  expect(unreadDivider(lines, 1)).toEqual(divider);
+  expect(unreadDivider(lines, 1, 2)).toEqual(divider);
 });
 
 test('the window keeps its first line while the person reads, and shrinks once they are back at the bottom', () => {

@@ -80,7 +80,7 @@ export function MessageList({ conversationId, loading, start }: MessageListProps
   const isPartial = awaitsPage || news.isSought || (!progress.drawn && awaitsCards());
   progress.drawn ||= !isPartial && known.length > 0;
   const lines = isPartial ? known.filter(isSending) : known;
-  const unread = news.isEarlier ? undefined : unreadDivider(lines, start);
+  const unread = news.isEarlier ? undefined : unreadDivider(lines, start, news.lastSeq);
   if (unread && keeper.atNews)
     shown.reach(
       lines,

@@ -14,13 +14,14 @@ export function isUnreadLine(line: Line, readSeq: number): boolean {
   return line.seq > readSeq && !line.silent && !isOwnLine(line);
 }
 
-/** Whoever has written since has read what came before. */
+/** Whoever has written since they opened the chat has read what came before. `lastSeq`: the last line then. */
 export function unreadDivider(
   lines: readonly Line[],
-  readSeq?: number,
+  readSeq: number | undefined,
+  lastSeq: number,
 ): { firstId: string; count: number } | undefined {
   if (readSeq === undefined) return undefined;
-  if (lines.some((line) => isOwnLine(line) && (line.seq > readSeq || isSending(line)))) return undefined;
+  if (lines.some((line) => isOwnLine(line) && (line.seq > lastSeq || isSending(line)))) return undefined;
   const unread = lines.filter((line) => isUnreadLine(line, readSeq));
   return unread[0] && { firstId: unread[0].id, count: unread.length };
 }

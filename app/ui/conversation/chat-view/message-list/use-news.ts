@@ -63,5 +63,5 @@ export function useNews(chatId: string, keeper: ScrollKeeper, { start, loading, 
       });
     return () => void (wanted = false);
   }, [isSought, loading]);
-  return { isNewlyOpened, isEarlier, isSought };
+  return { isNewlyOpened, isEarlier, isSought, lastSeq: opened.lastSeq };
 }
