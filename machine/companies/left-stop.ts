@@ -1,7 +1,7 @@
 import { existsSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import type { AppFacts } from '../../common/desktop/host-adapter.ts';
-import { asObject } from '../../common/json.ts';
+import { asNumber, asObject } from '../../common/json.ts';
 import { readJsonFile } from '../files/read-json-file.ts';
 import { writeFileAtomic } from '../files/write-file-atomic.ts';
 import { listCompanies } from './companies.ts';
@@ -12,16 +12,16 @@ import { listCompanies } from './companies.ts';
  */
 const leftStop = (folder: string) => join(folder, 'work-stopped.json');
 
-export function leaveStop(folder: string, { dataDir: by }: Pick<AppFacts, 'dataDir'>): void {
+export function leaveStop(folder: string, { dataDir: by }: Pick<AppFacts, 'dataDir'>, at = Date.now()): void {
   // The place of the first company may be empty.
-  if (existsSync(join(folder, 'ostrel.db'))) writeFileAtomic(leftStop(folder), `${JSON.stringify({ by })}\n`);
+  if (existsSync(join(folder, 'ostrel.db'))) writeFileAtomic(leftStop(folder), `${JSON.stringify({ by, at })}\n`);
 }
 
-/** Whether one was left. From then on the stop is the company's own. */
-export function takeLeftStop(folder: string): boolean {
-  const isLeft = asObject(readJsonFile(leftStop(folder))).by !== undefined;
-  if (isLeft) rmSync(leftStop(folder), { force: true });
-  return isLeft;
+/** When the person pressed it, if one was left. From then on the stop is the company's own. */
+export function takeLeftStop(folder: string): number | undefined {
+  const at = asNumber(asObject(readJsonFile(leftStop(folder))).at);
+  if (at !== undefined) rmSync(leftStop(folder), { force: true });
+  return at;
 }
 
 /** With Resume, whoever slept all the while never hears of it. */

@@ -1,6 +1,9 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { seededRandom } from '../../common/pointer/seeded-random.ts';
 import { secondMs } from '../../common/time/durations.ts';
+import { leaveStop } from '../../machine/companies/left-stop.ts';
 import { ManualClock } from '../../tests/support/manual-clock.ts';
 import { testDevice } from '../../tests/support/numbered-pc.ts';
 import { testServices } from '../../tests/support/test-services.ts';
@@ -118,6 +121,29 @@ test('of Stop and Resume the later press holds everywhere, whoever was away or r
     for (const name of names) await link(name, true);
     expect(stopped(), `seed ${seed}`).toEqual(last ? names : []);
   }
+});
+
+test('a stop that was left to a sleeping company is as old as its press: who resumed the work elsewhere since goes on', async () => {
+  const { pcs, link, restart, stopped, clock } = await threePcs();
+  const { data } = pcs.Laptop.paths;
+  writeFileSync(join(data, 'ostrel.db'), '');
+  const sleepThrough = async (meanwhile: () => unknown) => {
+    await link('Laptop', false);
+    leaveStop(data, { dataDir: 'other' }, clock.now());
+    clock.advance(1000);
+    await meanwhile();
+    clock.advance(1000);
+    restart('Laptop');
+    await link('Laptop', true);
+    return stopped();
+  };
+  const stopAndResume = async () => {
+    await pcs.Home.workStop.stop();
+    clock.advance(1000);
+    await pcs.Home.workStop.resume();
+  };
+  expect(await sleepThrough(stopAndResume)).toEqual([]);
+  expect(await sleepThrough(() => {})).toEqual([...names]);
 });
 
 test('a PC that did not get a press hears of it again while it can be reached', async () => {

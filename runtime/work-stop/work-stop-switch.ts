@@ -122,8 +122,10 @@ export class WorkStopSwitch {
     const { kv, bus, identity, paths } = this.services;
     this.#stop = kv.get<StopOfAll>(...stopPlace);
     this.#resumedAt = kv.get<number>(...resumedPlace) ?? 0;
-    if (takeLeftStop(paths.data) && !this.#stop) {
-      this.#stop = { at: this.#pressedAt() };
+    const leftAt = takeLeftStop(paths.data);
+    if (leftAt !== undefined && !this.#stop) {
+      // All that this PC has heard of was before. On the person's others, they may have pressed Resume since.
+      this.#stop = { at: Math.max(this.#lastPress().at + 1, leftAt) };
       kv.set(...stopPlace, this.#stop, this.#stop.at);
     }
     if (kv.get(...removedPlace) === identity.fingerprint) this.#removed = this.#closedByRemoval();

@@ -106,7 +106,7 @@ test('the emergency stop also reaches a company that is only just starting, and 
   writeRuntimeJson(starting, (runtime.address() as AddressInfo).port, 'otl_token');
   await stop;
   expect(asked).toMatchObject([{ method: 'work.stop' }]);
-  expect([starting, ending].map(takeLeftStop)).toEqual([false, true]);
+  expect([starting, ending].map(takeLeftStop)).toEqual([undefined, expect.any(Number)]);
 });
 
 test('one company that is slow to start is named, and keeps the emergency stop from no other one', async () => {
