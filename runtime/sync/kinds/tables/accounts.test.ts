@@ -49,6 +49,16 @@ test('of two PCs that had one login each, neither gets a second account for it',
   expect(laptop.accounts.list().map(({ id }) => id)).toEqual(['acc_own', 'acc_choir']);
 });
 
+test('a plan that another company on the PC has signed out still comes to this one', async () => {
+  const { laptop, meet } = await twoPcs((home, laptop) => {
+    connect(home, 'bakery');
+    laptop.accounts.signIns.homes.markSignedOut(connect(laptop, 'bakery', 'acc_elsewhere'));
+    laptop.db.run('DELETE FROM accounts');
+  });
+  await meet();
+  expect(tokens(laptop)).toEqual([['acc_bakery', 'bakery-of-acc_bakery']]);
+});
+
 test('a plan that was removed and connected again still goes to the other PC', async () => {
   const { laptop, meet } = await twoPcs(async (home) => {
     connect(home, 'bakery', 'acc_former');
