@@ -36,7 +36,9 @@ function sameLogins(accounts: Account[]): Account[][] {
 
 /** One address may belong to two organisations, so nothing is merged without a look at the login files. */
 function mergeGroup(accounts: AccountsService, group: Account[]): void {
-  const { homes } = accounts.signIns;
+  const { homes, cli } = accounts.signIns;
+  // Whose login comes of it is known at its end, and the account is checked then.
+  if (group.some(({ id }) => cli.isRunning(id))) return;
   const logins = group.sort(keptFirst).map((account) => ({ account, ...homes.whose(account) }));
   const [kept, ...twins] = logins;
   if (!kept || new Set(logins.flatMap(({ who }) => who ?? [])).size > 1) return;

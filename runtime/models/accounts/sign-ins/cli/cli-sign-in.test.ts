@@ -104,6 +104,17 @@ test('a second sign-in to one plan leads to its account, and a sign-out leaves n
   expect(logins()).toEqual([]);
 });
 
+test('an account that is being signed in becomes part of no other one until that has ended', async () => {
+  const { accounts, add } = await company({ codex: waitingCodex });
+  const { id } = await add('codex');
+  const email = 'sam@example.com';
+  accounts.save({ ...accounts.require(id), email });
+  accounts.save({ ...accounts.blank('codex', { auth: 'cli', email }), home: '/logins/codex/other' });
+  expect(accounts.list()).toHaveLength(2);
+  await accounts.signIns.cli.cancel(id);
+  await expect.poll(() => accounts.list()).toHaveLength(1);
+});
+
 test('a sign-out counts when the app ends before its program does', async () => {
   const { accounts, add } = await company({
     codex: '[ "$1" = logout ] && { /bin/rm "$CODEX_HOME/in"; exec /bin/sleep 600; }; echo > "$CODEX_HOME/in"',
