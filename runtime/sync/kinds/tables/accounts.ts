@@ -5,7 +5,7 @@ import { ownHomeProvider } from '../../../../common/models/coding-agents.ts';
 import { isAccountProvider } from '../../../../common/models/providers.ts';
 import { isSameLogin, type LoginIdentity } from '../../../models/accounts/sign-ins/homes/login-files.ts';
 import type { Services } from '../../../services.ts';
-import { removeSyncedAccount } from './remove-synced-account.ts';
+import { keepSyncedAccount, removeSyncedAccount } from './remove-synced-account.ts';
 import type { TableRules } from './table-kind.ts';
 
 interface Login extends LoginIdentity {
@@ -39,6 +39,7 @@ export function accountRules(services: Services): TableRules {
       this_pc_only === 1 || (detected === 1 && row.auth !== 'cli') ? undefined : row,
     write: ({ id, state: { home, detected: _, this_pc_only: __, ...row }, existed, store }) => {
       const login = readLogin({ ...row, home });
+      keepSyncedAccount(services, id);
       if (existed) {
         if (isPrivate(id)) return 'kept';
         store(row);
@@ -50,7 +51,7 @@ export function accountRules(services: Services): TableRules {
       return undefined;
     },
     drop: (id) => {
-      if (!isPrivate(id)) db.afterCommit(() => void removeSyncedAccount(services, id));
+      if (!isPrivate(id)) removeSyncedAccount(services, id);
     },
   };
 
