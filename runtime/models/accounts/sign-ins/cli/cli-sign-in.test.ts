@@ -8,6 +8,7 @@ import { deviceCodeScript, standInPrograms } from '../../../../../tests/support/
 import { testServices } from '../../../../../tests/support/test-services.ts';
 import type { Engine } from '../../../../engines/contract/engine.ts';
 import { EngineRegistry } from '../../../../engines/engine-registry.ts';
+import { startAccounts } from '../../start-accounts.ts';
 import { CliSignIn } from './cli-sign-in.ts';
 
 /** The engines of this company take an account for signed in once its home holds the file "in". */
@@ -113,6 +114,17 @@ test('an account that is being signed in becomes part of no other one until that
   expect(accounts.list()).toHaveLength(2);
   await accounts.signIns.cli.cancel(id);
   await expect.poll(() => accounts.list()).toHaveLength(1);
+});
+
+test('a sign-in that the person finished after the app had ended counts at the next start', async () => {
+  const { accounts, add } = await company({ codex: waitingCodex });
+  const { id, home = '' } = await add('codex');
+  await accounts.signIns.cli.cancel(id);
+  await accounts.checkNow(id);
+  writeFileSync(join(home, 'auth.json'), '{"tokens":{}}');
+  writeFileSync(join(home, 'in'), '');
+  await startAccounts(accounts.services);
+  await expect.poll(() => accounts.require(id).state).toBe('ok');
 });
 
 test('a sign-out counts when the app ends before its program does', async () => {
