@@ -26,6 +26,7 @@ interface LineWait {
  * needs its words and its end.
  */
 const lineWaits = {
+  stopped: { why: () => 'All agent work is stopped', end: 'answers once it is resumed' },
   elsewhere: { why: ({ name }) => `Busy with ${name}`, end: 'answers as soon as it can' },
   /** It has the line already. */
   heard: { why: ({ name }) => `Has read it, busy with ${name}`, end: 'answers as soon as it can' },
@@ -45,6 +46,8 @@ const lineWaits = {
   notRunning: { why: ({ name }) => `${name} is not running`, end: 'answers once it is started' },
   resting: { why: () => 'The model is slow or busy', end: 'tries again by itself' },
   keyRefused: { why: ({ name }) => `${name} has no working API key`, end: 'answers once a new one is entered' },
+  signIn: { why: ({ name }) => `${name} needs a sign-in`, end: 'answers once you have signed in' },
+  switchedOff: { why: ({ name }) => `${name} is switched off`, end: 'answers once it is switched on' },
   noCredit: { why: ({ name }) => `The credit of ${name} is used up`, end: 'tried again when you write' },
   atCap: { why: ({ name }) => `${name} is at its spending limit`, end: 'tried again when you write' },
   paid: {
@@ -58,7 +61,7 @@ const lineWaits = {
 export type WaitCause = keyof typeof lineWaits;
 
 /** Of these the runtime alone knows; the page sees the others itself. */
-export type HeldCause = Exclude<WaitCause, 'elsewhere' | 'heard' | 'pcAway' | 'companyAway'>;
+export type HeldCause = Exclude<WaitCause, 'stopped' | 'elsewhere' | 'heard' | 'pcAway' | 'companyAway'>;
 
 export function waitReason(cause: WaitCause, facts: WaitFacts = {}): string {
   return lineWaits[cause].why(facts);

@@ -32,9 +32,13 @@ export interface WorkState {
 }
 
 /** Of the PC's other companies. */
-export function goesOnTexts(names: readonly string[]): { title: string; body: string } {
+export function goesOnTexts(
+  names: readonly string[],
+  state: Pick<WorkState, 'unreached'>,
+): { title: string; body: string } {
   const [it, window] = names.length === 1 ? ['it', 'its window'] : ['them', 'their windows'];
-  return { title: `Agent work goes on in ${listText(names)}`, body: `All else has stopped. Stop ${it} in ${window}.` };
+  const body = [`Stop ${it} in ${window}`, unreachedText(state), 'All else has stopped'].filter(Boolean).join('. ');
+  return { title: `Agent work goes on in ${listText(names)}`, body: `${body}.` };
 }
 
 /** Says on which PCs agents may work on; empty when the stop holds everywhere. */

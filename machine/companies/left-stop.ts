@@ -12,24 +12,20 @@ import { listCompanies } from './companies.ts';
  */
 const leftStop = (folder: string) => join(folder, 'work-stopped.json');
 
-export function leaveStop(folder: string, { dataDir: by }: Pick<AppFacts, 'dataDir'>): void {
+export function leaveStop(folder: string, { dataDir: by }: Pick<AppFacts, 'dataDir'>, at = Date.now()): void {
   // The place of the first company may be empty.
-  if (existsSync(join(folder, 'ostrel.db')))
-    writeFileAtomic(leftStop(folder), `${JSON.stringify({ by, at: Date.now() })}\n`);
+  if (existsSync(join(folder, 'ostrel.db'))) writeFileAtomic(leftStop(folder), `${JSON.stringify({ by, at })}\n`);
 }
 
-/** When one was left, which may be long ago: on another PC, the company may have been resumed since. */
-export function leftStopAt(folder: string): number | undefined {
-  return asNumber(asObject(readJsonFile(leftStop(folder))).at);
-}
-
-/** Once the stop is the company's own, or over. */
-export function dropLeftStop(folder: string): void {
-  rmSync(leftStop(folder), { force: true });
+/** When the person pressed it, if one was left. From then on the stop is the company's own. */
+export function takeLeftStop(folder: string): number | undefined {
+  const at = asNumber(asObject(readJsonFile(leftStop(folder))).at);
+  if (at !== undefined) rmSync(leftStop(folder), { force: true });
+  return at;
 }
 
 /** With Resume, whoever slept all the while never hears of it. */
 export function dropLeftStops(app: Pick<AppFacts, 'companies' | 'dataDir'>): void {
   for (const { folder } of listCompanies(app))
-    if (asObject(readJsonFile(leftStop(folder))).by === app.dataDir) dropLeftStop(folder);
+    if (asObject(readJsonFile(leftStop(folder))).by === app.dataDir) rmSync(leftStop(folder), { force: true });
 }

@@ -37,6 +37,14 @@ export function forgetOpened(folder: string, machine: Machine): void {
   write(without(readOpened(machine), folder), machine);
 }
 
+/** Of all companies of this PC that may still be in use, also of one whose disk isn't connected now. */
+export function openedFolders(machine: Machine): string[] {
+  return readOpened(machine).flatMap((each) => {
+    const loss = lossOf(each);
+    return loss === 'emptied' || loss === 'removed' ? [] : each.folder;
+  });
+}
+
 /** What became of a company's folder that was opened on this PC; nothing for one that is there or never was. */
 export function lossOfCompany(folder: string, machine: Machine): FolderLoss | undefined {
   const opened = readOpened(machine).find((each) => samePath(each.folder, folder));

@@ -13,6 +13,7 @@ import { storeStartNotice } from '../server/notices/start-notice.ts';
 import { sendUpdateNote } from '../server/notices/update-note.ts';
 import { startOldDataTakeover } from '../server/old-data/start-old-data-takeover.ts';
 import type { Services } from '../services.ts';
+import { removeLeavingAccounts } from '../sync/kinds/tables/remove-synced-account.ts';
 import { followZone } from '../tasks/schedules/follow-zone.ts';
 import { startCompanyPicture } from '../tasks/watch/picture/company-picture.ts';
 import { pictureModel } from '../tasks/watch/picture/picture-model.ts';
@@ -44,6 +45,7 @@ export function openCompany(services: Services, { version, fakeEngine, leftOpen,
   askAfterRestore(services);
   void guardedAsync(services.log, 'replaced data not deleted', () => deleteSpareCopies(services.paths.data));
   askAfterLostKey(services);
+  void removeLeavingAccounts(services);
   onStop(services.ownership.start());
 }
 

@@ -86,6 +86,23 @@ test('half an answer stays and says why it ended, and only the person asks for t
   expect(answers(room)).toMatchObject([half, { state: 'final', body: 'dragon.' }]);
 });
 
+test('whoever asked a group reads there that its lead cannot answer either', async () => {
+  const { chat, say, pass, attempts, answers, ben, mara } = await testTurns();
+  const room = chat([ben, mara]);
+  say(room, 'Who can do this?');
+  for (let minutes = 0; minutes <= 5; minutes += 1) {
+    expect(answers(room)).toEqual([]);
+    for (const attempt of attempts.splice(0))
+      await attempt.end({ stop: 'error', error: { code: 'internal', message: 'It broke.' } });
+    await pass(minute);
+  }
+  expect(answers(room)).toMatchObject([
+    { authorId: mara, state: 'failed', meta: { error: 'It broke. It is tried again in 1 min.' } },
+  ]);
+  await attempts.shift()?.end(`<chat to="${room}">I can.</chat> <idle/>`);
+  expect(answers(room)).toMatchObject([{ state: 'final', body: 'I can.' }]);
+});
+
 test('an ask is a to-do as soon as its line is stored, so a crash leaves none that nobody was asked', async () => {
   const { services, chat, say, next, ben } = await testTurns();
   const ask = (id: string) => `${reason}\n\n\`\`\`ui\n${JSON.stringify({ ...colour, id })}\n\`\`\``;

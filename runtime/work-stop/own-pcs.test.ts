@@ -123,23 +123,27 @@ test('of Stop and Resume the later press holds everywhere, whoever was away or r
   }
 });
 
-test('a company that finds the Stop of its PC late goes by a Resume that was pressed elsewhere since', async () => {
+test('a stop that was left to a sleeping company is as old as its press: who resumed the work elsewhere since goes on', async () => {
   const { pcs, link, restart, stopped, clock } = await threePcs();
-  const { paths } = pcs.Home;
-  await link('Home', false);
-  writeFileSync(join(paths.data, 'ostrel.db'), '');
-  vi.useFakeTimers({ toFake: ['Date'], now: clock.now() });
-  leaveStop(paths.data, { dataDir: 'another company' });
-  vi.useRealTimers();
-  clock.advance(secondMs);
-  await pcs.Laptop.workStop.stop();
-  clock.advance(secondMs);
-  await pcs.Laptop.workStop.resume();
-  clock.advance(secondMs);
-  restart('Home');
-  expect(stopped()).toEqual(['Home']);
-  await link('Home', true);
-  expect(stopped()).toEqual([]);
+  const { data } = pcs.Laptop.paths;
+  writeFileSync(join(data, 'ostrel.db'), '');
+  const sleepThrough = async (meanwhile: () => unknown) => {
+    await link('Laptop', false);
+    leaveStop(data, { dataDir: 'other' }, clock.now());
+    clock.advance(1000);
+    await meanwhile();
+    clock.advance(1000);
+    restart('Laptop');
+    await link('Laptop', true);
+    return stopped();
+  };
+  const stopAndResume = async () => {
+    await pcs.Home.workStop.stop();
+    clock.advance(1000);
+    await pcs.Home.workStop.resume();
+  };
+  expect(await sleepThrough(stopAndResume)).toEqual([]);
+  expect(await sleepThrough(() => {})).toEqual([...names]);
 });
 
 test('a PC that did not get a press hears of it again while it can be reached', async () => {

@@ -2,7 +2,7 @@ import { dropUndefined } from '../../common/columns.ts';
 import { OstrelError } from '../../common/errors.ts';
 import { humanId, systemId } from '../../common/ids.ts';
 import type { WorkState } from '../../common/records/work-state.ts';
-import { dropLeftStop, dropLeftStops, leftStopAt } from '../../machine/companies/left-stop.ts';
+import { dropLeftStops, takeLeftStop } from '../../machine/companies/left-stop.ts';
 import { guarded, guardedAsync } from '../../machine/log/log.ts';
 import { overruledRemover, removedPlace } from '../devices/company/own-removal.ts';
 import type { Services } from '../services.ts';
@@ -119,14 +119,14 @@ export class WorkStopSwitch {
 
   /** Before the dispatcher starts. */
   restore(): void {
-    const { kv, bus, identity, paths, log } = this.services;
+    const { kv, bus, identity, paths } = this.services;
     this.#stop = kv.get<StopOfAll>(...stopPlace);
     this.#resumedAt = kv.get<number>(...resumedPlace) ?? 0;
-    const leftAt = leftStopAt(paths.data);
-    if (leftAt !== undefined) {
-      this.#stop ??= { at: this.#pressedAt(leftAt) };
+    const leftAt = takeLeftStop(paths.data);
+    if (leftAt !== undefined && !this.#stop) {
+      // All that this PC has heard of was before. On the person's others, they may have pressed Resume since.
+      this.#stop = { at: Math.max(this.#lastPress().at + 1, leftAt) };
       kv.set(...stopPlace, this.#stop, this.#stop.at);
-      guarded(log, 'left stop not taken away', () => dropLeftStop(paths.data));
     }
     if (kv.get(...removedPlace) === identity.fingerprint) this.#removed = this.#closedByRemoval();
     this.#at = Math.max(this.#at, this.#stop?.at ?? 0);
@@ -255,7 +255,7 @@ export class WorkStopSwitch {
     this.#untilStop = new AbortController();
     log.info('agent work resumed by the person', { from: from ?? 'this PC' });
     guarded(log, 'stop of sleeping companies not lifted', () => {
-      dropLeftStop(paths.data);
+      takeLeftStop(paths.data);
       dropLeftStops(host.app);
     });
     dispatcher.takeUpAll();
@@ -286,8 +286,8 @@ export class WorkStopSwitch {
   }
 
   /** Later than all presses that this PC has heard of, however the clocks of the PCs differ. */
-  #pressedAt(at = this.services.clock.now()): number {
-    return Math.max(this.#lastPress().at + 1, at);
+  #pressedAt(): number {
+    return Math.max(this.#lastPress().at + 1, this.services.clock.now());
   }
 
   #changed(): void {

@@ -163,6 +163,9 @@ test('a chat says why the person’s line has no answer yet', async () => {
   const held = { cause: 'crowded', why: '', taskIds: [], count: 2 };
   link.push('agent.activity', { active: [], open: [{ agentId, open: 1, held }] });
   await page.getByText('Waits: 2 agents are at work · answers when one is done').waitFor();
+  link.push('work.state', { stopped: true, at: Date.now() });
+  await page.getByText('All agent work is stopped · answers once it is resumed').waitFor();
+  link.push('work.state', { stopped: false, at: Date.now() });
 
   await runtime.call('messages.stop', { conversationId: orders.id });
   await hear('What do you say?', ann.id);

@@ -5,7 +5,7 @@ import { pressKeys } from './browser.ts';
 import { finger, keys } from './hands.ts';
 
 test.each([keys, finger])('by $by, a message is scheduled, edited, copied, paused and deleted', async (hand) => {
-  const { runtime, page, link, open, button, chatId } = await openAgentPages(hand.screen);
+  const { runtime, page, link, open, button, chatId, agentId } = await openAgentPages(hand.screen);
   const dialog = page.getByRole('dialog');
   const stored = () => runtime.call('schedules.list', { all: true });
   await open('/settings/scheduled');
@@ -44,6 +44,13 @@ test.each([keys, finger])('by $by, a message is scheduled, edited, copied, pause
   await hand.press(button('New rule'));
   await hand.press(button('Schedule'));
   await expect.poll(async () => (await stored()).map(({ payload }) => payload.ultra)).toEqual([true, true]);
+
+  await runtime.call('agents.create', { name: 'Ben' });
+  await runtime.call('agents.archive', { id: agentId });
+  await page.getByText('is archived and does not answer').first().waitFor();
+  await open(`/chat/${chatId}`);
+  await page.getByPlaceholder('is archived and does not answer').waitFor();
+  expect(await button('Call').count()).toBe(0);
 });
 
 test("an agent's reminder is edited on its page, and its memory is found and changed in the settings", async () => {

@@ -156,3 +156,14 @@ test('the desktop window has the theme and the broker', async () => {
   await page.evaluate("ostrel.brokerIs('installed')");
   await page.getByText('Broker update available').waitFor({ state: 'detached' });
 });
+
+test('what a settings page could not read does not look empty', async () => {
+  const { link, page, pages, field } = await openSettings('/settings/general');
+  await field('Your name').waitFor();
+  link.refuse = () => ({ code: 'internal', message: 'The disk is broken.' });
+  await pages.filter({ hasText: 'Security' }).click();
+  await page.getByPlaceholder('This text could not be read.').first().waitFor();
+  expect(await page.getByPlaceholder('Note for the team (optional)').count()).toBe(0);
+  await pages.filter({ hasText: 'Skills' }).click();
+  await page.locator('#settings-memory').getByText('The disk is broken.').waitFor();
+});

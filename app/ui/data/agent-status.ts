@@ -5,6 +5,7 @@ import type { Task } from '../../../common/records/task.ts';
 import { presentTexts } from '../../../common/text/present-texts.ts';
 import { runTimeLabel } from '../controls/time-texts.ts';
 import { isAgentWorking, openWorkByAgent, openWorkOf } from './organisation.ts';
+import { workState } from './work-state.ts';
 
 const statusLabels = {
   working: 'Working',
@@ -27,10 +28,16 @@ export function agentStatus(agent: Agent): AgentStatus {
   if (isAgentWorking(id)) return as('working');
   const work = openWorkOf(id);
   if (!work) return as('idle');
+  if (awaitsResume()) return as('open', waitText('stopped'));
   if (work.held) return as('open', waitText(work.held.cause, work.held));
   if (work.stuck) return as('stuck', 'Stopped with work open and did not go on. Its check-ins ended.');
   const next = work.nextLookAt ? ` Tamsel asks again at ${runTimeLabel(work.nextLookAt)}.` : '';
   return as('open', `Stopped with work open.${next}`);
+}
+
+/** All work is stopped, and not because this PC was removed. */
+export function awaitsResume(): boolean {
+  return workState.value?.stopped === true && !workState.value.removed;
 }
 
 /** "2 with open work · 1 stuck"; empty when all is well. */

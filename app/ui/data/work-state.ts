@@ -15,7 +15,7 @@ export async function stopAllWork(): Promise<void> {
   if (!done) return;
   take(done);
   const { alsoStopped, goOn } = done;
-  if (goOn) showToast({ ...goesOnTexts(goOn), tone: 'error' }, 0);
+  if (goOn) showToast({ ...goesOnTexts(goOn, done), tone: 'error' }, 0);
   if (alsoStopped) showToast({ title: `Also stopped: ${alsoStopped.join(', ')}`, body: 'Resume it in its own window' });
 }
 

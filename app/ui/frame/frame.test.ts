@@ -97,6 +97,7 @@ const key: Account = {
   createdAt: 0,
 };
 const cooling = { ...key, coolingUntil: inAnHour };
+const away: Account = { ...key, state: 'unreachable' };
 
 test.each<[Partial<Parameters<typeof modelTrouble>[0]>, RegExp | undefined, string?]>([
   [{ held }, /It starts by itself when one can\.$/, 'Set up a model'],
@@ -111,6 +112,9 @@ test.each<[Partial<Parameters<typeof modelTrouble>[0]>, RegExp | undefined, stri
   [{ accounts: [cooling, key] }, undefined],
   [{ accounts: [key], routing: { allowPaidFallback: false } }, /billed per use/, 'Allow'],
   [{}, /^No AI is connected yet – your team can't/, 'Connect'],
+  [{ accounts: [away] }, /^Key cannot be reached – your team can't start\.$/],
+  [{ accounts: [{ ...key, auth: 'cli', state: 'needs_login' }] }, /^Key needs a sign-in – /, 'Sign in'],
+  [{ accounts: [{ ...key, enabled: false }] }, /^Key is switched off – /, 'Set up a model'],
   [{ team: 'your own agents' }, /your own agents can't start/, 'Connect'],
   [{ team: undefined }, undefined],
   [{ onTasksView: false }, undefined],

@@ -1,34 +1,37 @@
 import { isFileId } from '../../ids.ts';
 import { isGiven, isPlainObject, type JsonObject } from '../../json.ts';
 import type { BlockWarning } from '../block.ts';
-import { blockValueAliases } from '../catalog/aliases.ts';
+import { aliasWord, blockValueAliases } from '../catalog/aliases.ts';
 import type { CatalogEntry, PropSpec } from '../catalog/catalog-entry.ts';
 import { asList, looseBoolean, scalarText, scalarTexts } from '../values/loose-values.ts';
 import { readNumber } from '../values/numbers.ts';
 import { unknownValue } from './normalizer.ts';
 
 /** Written in place of leaving a property out. */
-const noneWord = /^(?:no|none|never|once|off|false)$/;
+const noneWord = /^(?:no|none|never|once|off|false)?$/;
 
 /** The catalog properties that the source holds, each in its declared form. What does not fit becomes a warning. */
 export function coerceProps(entry: CatalogEntry, source: JsonObject, warnings: BlockWarning[]): JsonObject {
   const props: JsonObject = {};
   for (const [name, prop] of Object.entries(entry.props)) {
     const written = source[name];
-    if (!isGiven(written)) continue;
+    if (!isGiven(written) || (prop.values && isNone(written))) continue;
     const value = name === 'fileId' ? fileIdOf(written) : coercePropValue(written, prop);
     if (value === undefined) {
       warnings.push(unknownValue(`dropped invalid "${name}"`, prop.values ? prop.called : false, written));
     } else if (prop.values && typeof value === 'string') {
-      const word = blockValueAliases.get(value.toLowerCase()) ?? value.toLowerCase();
+      const word = blockValueAliases.get(aliasWord(value)) ?? value.toLowerCase();
       if (prop.values.includes(word)) props[name] = word;
-      else if (!noneWord.test(word))
-        warnings.push(unknownValue(`"${name}" must be one of ${prop.values.join('|')}`, prop.called, value));
+      else warnings.push(unknownValue(`"${name}" must be one of ${prop.values.join('|')}`, prop.called, value));
     } else {
       props[name] = value;
     }
   }
   return props;
+}
+
+function isNone(written: unknown): boolean {
+  return written === false || (typeof written === 'string' && noneWord.test(aliasWord(written)));
 }
 
 function coercePropValue(value: unknown, prop: PropSpec): unknown {

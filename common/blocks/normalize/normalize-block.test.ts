@@ -214,6 +214,7 @@ test.each<[written: string, block: object, warnings?: string[]]>([
   ['{type: "filedrop", accept: ".pdf"}', { type: 'upload', label: 'Files', accept: ['.pdf'] }],
   ['{type: "confirm", title: "Pay", todo: "off"}', { type: 'confirm', title: 'Pay', instructions: 'Pay', todo: false }],
   ['{type: "review", path: "a.md"}', { type: 'review', src: 'a.md' }],
+  ['{type: "progress", label: "Tax", status: "In progress"}', { type: 'progress', label: 'Tax', status: 'running' }],
 ])('reads %s', (written, block, warnings = []) => {
   const result = normalized(written);
   expect({ ...result, warnings: result.ok && result.warnings.map(({ text }) => text) }).toStrictEqual({
@@ -343,5 +344,7 @@ test('a new block is refused where a stored one would do something else than was
   const timer = { type: 'timer', label: 'Rent', at: '9:00' };
   const error = '"repeat" must be one of daily|weekdays|weekly in timer';
   expect(newBlock({ ...timer, repeat: 'monthly' })).toEqual({ ok: false, error, type: 'timer', ask: true });
-  expect(newBlock({ ...timer, repeat: 'once', camera: 'top' })).toMatchObject({ block: timer });
+  for (const repeat of ['once', '', false]) {
+    expect(newBlock({ ...timer, repeat, camera: 'top' })).toStrictEqual({ ok: true, block: timer, warnings: [] });
+  }
 });

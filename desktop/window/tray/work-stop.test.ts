@@ -117,12 +117,14 @@ test('a stop that another company does not follow is no success, and holds up no
     await other.promise;
     return { goOn: ['Studio'] };
   });
-  answers['work.stop'] = { stopped: true, working: false, at: 5 };
+  answers['work.stop'] = { stopped: true, working: false, at: 5, unreached: ['Laptop'] };
   const stopping = workStop.stop();
   await vi.waitFor(() => expect(labels()[1]).toBe('Resume agent work'));
   other.resolve();
   await stopping;
-  expect(notices).toEqual(['Agent work goes on in Studio: All else has stopped. Stop it in its window.']);
+  expect(notices).toEqual([
+    'Agent work goes on in Studio: Stop it in its window. Not reached yet: Laptop. All else has stopped.',
+  ]);
   expect(logged).toEqual(['agent work goes on in other companies: 1']);
 });
 

@@ -82,7 +82,7 @@ export class WorkStop {
       this.#apply(state);
       const { goOn = [] } = (await others) ?? {};
       if (goOn.length > 0) {
-        const { title, body } = goesOnTexts(goOn);
+        const { title, body } = goesOnTexts(goOn, state);
         log(`agent work goes on in other companies: ${goOn.length}`);
         return notify(title, body);
       }

@@ -291,6 +291,11 @@ export class DeviceMesh {
     for (const id of new Set([...before, ...now])) if (before.has(id) !== now.has(id)) this.emit(String(id));
   }
 
+  /** Whether they are still open there, nobody tells any more. */
+  #emitClients({ clients = new Set() }: Pick<PcLink, 'clients'> = {}): void {
+    for (const id of clients) this.emit(String(id));
+  }
+
   #view(device: Device): DeviceView {
     const link = this.#links.get(device.id);
     return viewOf(device, {
@@ -470,6 +475,7 @@ export class DeviceMesh {
     const removed = link && this.hooks.company?.removalsOf?.(publicKey)?.();
     if (removed) void link.rpc.call('company.state', { removed }).catch(() => {});
     this.#links.drop(deviceId);
+    this.#emitClients(link);
   }
 
   #bar({ id, self, status, revokedAt, publicKey }: Device): void {
@@ -483,13 +489,15 @@ export class DeviceMesh {
     this.emit(id);
   }
 
-  #linkClosed({ deviceId, touchedAt }: PcLink, code: number, reason: unknown): void {
+  #linkClosed(link: PcLink, code: number, reason: unknown): void {
     if (this.#closed) return;
+    const { deviceId, touchedAt } = link;
     const { pcs, clock, log } = this.services;
     const now = clock.now();
     this.#unreachable.add(deviceId);
     pcs.store.seen(deviceId, 'offline', now);
     this.emit(deviceId);
+    this.#emitClients(link);
     log.info('peer link closed', { deviceId, code, reason, retries: this.#retry.attempts(deviceId) });
     // It did not know this PC, and found nobody to vouch for it.
     if (code === refusedCode) this.#retry.refused(deviceId, pcs.store.get(deviceId)?.pairedAt ?? 0, now);

@@ -66,3 +66,17 @@ test('a browser that is open at one PC of the person is there for their others; 
   await vi.waitFor(() => expect(JSON.stringify(toldAnn)).toContain('new'));
   expect(toldAnn).not.toContainEqual(expect.objectContaining({ clients: expect.anything() }));
 });
+
+test('whoever looks at another PC hears that a browser is gone with the PC where it was open', async () => {
+  const [home, laptop] = [await pc('Home'), await pc('Laptop')];
+  const id = know(home, laptop);
+  know(laptop, home);
+  for (const { services } of [home, laptop]) pairPhone(services, browser);
+  const told: string[] = [];
+  laptop.services.bus.on('device.upserted', (device) => device.id === browser && told.push(device.status));
+  await home.services.devices.connect(id);
+  home.services.devices.clients.came(browser, {});
+  await vi.waitFor(() => expect(told).toEqual(['online']));
+  home.services.devices.close();
+  await vi.waitFor(() => expect(told).toEqual(['online', 'offline']));
+});

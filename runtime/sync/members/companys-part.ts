@@ -42,7 +42,7 @@ export function isClosedHere(services: Needs, id: string): boolean {
 export function leaveCompanysPart(
   services: Pick<
     Services,
-    'clock' | 'log' | 'paths' | 'host' | 'outside' | 'kv' | 'pcs' | 'sync' | 'agents' | 'accounts' | 'turns'
+    'db' | 'clock' | 'log' | 'paths' | 'host' | 'outside' | 'kv' | 'pcs' | 'sync' | 'agents' | 'accounts' | 'turns'
   >,
 ): void {
   const { clock, kv, agents, pcs, log, turns } = services;

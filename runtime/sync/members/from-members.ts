@@ -17,6 +17,7 @@ import { firstChars } from '../../../common/text/cut-text.ts';
 import { saveBlockFiles } from '../../org/chats/files/block-files.ts';
 import { titleFromFirstLine } from '../../org/chats/lines/title-from-line.ts';
 import type { Services } from '../../services.ts';
+import { whileTaking } from '../../storage/arrived.ts';
 import { finishAsColleague, updateAsColleague } from '../../tasks/work/colleague-tasks.ts';
 import { tellDoneBefore } from '../../tasks/work/giving/owner-change.ts';
 import { mayBring } from '../../visibility/bring-limit.ts';
@@ -351,9 +352,10 @@ function isOther({ db }: Pick<Services, 'db'>, id: string, state: JsonObject): b
   return Object.entries(state).some(([column, value]) => (here[column] ?? null) !== (value ?? null));
 }
 
-/** What follows from it is for that person too. */
+/** It is done here, and nowhere else. What follows from it is for that person too. */
 function stepFor({ log }: Pick<Services, 'log'>, colleague: Person, step: () => void): void {
-  inTurnFor(() => [colleague.id], step).catch((error) =>
-    log.info("a member's change was refused", { personId: colleague.id, error: String(error) }),
-  );
+  inTurnFor(
+    () => [colleague.id],
+    () => whileTaking(undefined, step),
+  ).catch((error) => log.info("a member's change was refused", { personId: colleague.id, error: String(error) }));
 }

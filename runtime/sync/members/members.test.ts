@@ -24,6 +24,7 @@ import { ensureTaskRoom } from '../../org/task-rooms/task-room.ts';
 import { paneTargets } from '../../pane/shares/pane-people.ts';
 import { allowFor } from '../../security/lasting-grants/lasting-grants.ts';
 import type { Services } from '../../services.ts';
+import { cameFromElsewhere } from '../../storage/arrived.ts';
 import { tellHeld } from '../../turns/dispatch/tell-held.ts';
 import { colleaguesOfTurn, speakersOf } from '../../turns/input/speakers.ts';
 import { wordsOfChat } from '../../turns/input/words-of.ts';
@@ -695,7 +696,12 @@ test('what a member does with a task of theirs, also without a link, is told in 
   await company.settle();
   for (const pc of [home, office]) anns.cut(pc);
   await callMethod(anns.services, 'tasks.finish', { id });
+  const isDoneHere: boolean[] = [];
+  for (const { services } of [home, office])
+    services.bus.on('task.upserted', (done) => isDoneHere.push(!cameFromElsewhere(done)));
   await company.meet();
+  // What follows from it is up to the PC that has done it for them.
+  expect(isDoneHere).toContain(true);
   const told = ({ services }: PlayedPc) =>
     services.chats.messages(id).flatMap(({ kind, body }) => (kind === 'status' ? body : []));
   expect(told(home)).toEqual(['Title: "Write the prices" (by Ann)', 'Done: Write the prices']);

@@ -10,6 +10,7 @@ import { readSeqOf } from '../../org/agent-texts/unread.ts';
 import { agentMayWrite } from '../../org/chats/lines/refuse-writer.ts';
 import { addressedSeqs, markReplied, repliedSeqs } from '../../org/delivery/addressed-marks.ts';
 import type { ReadSoFar } from '../../org/delivery/read-through.ts';
+import { unansweredKey } from '../../org/delivery/wake-keys.ts';
 import { quotedAskerOf } from '../../org/task-rooms/quotes.ts';
 import type { Services } from '../../services.ts';
 import { rulesOfReason, type Wake } from '../../tasks/wakes/wake.ts';
@@ -29,6 +30,13 @@ export function awaitingChat(services: Services, turn: Turn): string | undefined
   return asked || lastAddressedSeq(services, turn) > 0 || readQuotedRequest(services, turn)
     ? conversationId
     : undefined;
+}
+
+/** The turn's chat, when its lead was to see why nobody there had answered a person: after it, nobody looks again. */
+export function unansweredChat(services: Services, { work }: Turn): string | undefined {
+  const { agent, conversationId, wakes } = work;
+  if (!conversationId || !agentMayWrite(services, conversationId, agent.id)) return undefined;
+  return wakes.some(({ coalesceKey }) => coalesceKey === unansweredKey(conversationId)) ? conversationId : undefined;
 }
 
 /** Whether a person is out for what the agent does about these wakes. */

@@ -15,7 +15,7 @@ import { journalAnswer } from '../../splits/texts/part-answer.ts';
 import { isAskedAgain, isResumed } from '../input/earlier-attempts.ts';
 import type { Turn } from '../run/turn.ts';
 import type { AnswerDraft } from './answer-draft.ts';
-import { awaitingChat, hasColleagues, hasSpoken, leftUnanswered } from './answer-rule.ts';
+import { awaitingChat, hasColleagues, hasSpoken, leftUnanswered, unansweredChat } from './answer-rule.ts';
 import { isHeardBeside, mayBelongTo, placeOfWords, type WordsPlace } from './words-place.ts';
 
 /**
@@ -109,7 +109,10 @@ export function postNoAnswer(
   meta: MessageMeta,
   { keepsWords = false } = {},
 ): void {
-  const chatId = awaitingChat(services, turn) ?? (ending === 'givenUp' ? taskThread(services, turn) : undefined);
+  const chatId =
+    awaitingChat(services, turn) ??
+    unansweredChat(services, turn) ??
+    (ending === 'givenUp' ? taskThread(services, turn) : undefined);
   if (!chatId) {
     turn.draft.withdraw();
     return;

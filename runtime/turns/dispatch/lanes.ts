@@ -7,7 +7,7 @@ import type { Message } from '../../../common/records/message.ts';
 import { countOf } from '../../../common/text/cut-text.ts';
 import { minuteMs, secondMs } from '../../../common/time/durations.ts';
 import { unrefTimers } from '../../../common/time/timers.ts';
-import { guardedAsync } from '../../../machine/log/log.ts';
+import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import { nextRound } from '../../../machine/next-round.ts';
 import { latestPersonLine } from '../../models/chat-model-choice.ts';
 import { shortPause } from '../../models/routing/why/waits.ts';
@@ -23,7 +23,7 @@ import type { RunningTurns } from '../running-turns.ts';
 import { restFromCircle } from './busy-circle.ts';
 import { claimWork, type DueWork, dueWakes, nextWork, subjectOfWake } from './claim-work.ts';
 import { isSwitchedOn } from './is-switched-on.ts';
-import { tellHeld } from './tell-held.ts';
+import { removeHeldLines, tellHeld } from './tell-held.ts';
 
 /** Starts a turn for each agent that has work due and may run, one at a time for each. */
 export class Lanes {
@@ -98,6 +98,9 @@ export class Lanes {
     this.held.lift(agentId);
 
     const turn = services.db.tx(() => new Turn(services, claimWork(services, work), plan, route));
+    guarded(services.log, 'that the work was held still stands there', () => removeHeldLines(services, work), {
+      agentId,
+    });
     this.turns.nextChat.delete(agentId);
     this.turns.runner.launch(turn);
   }

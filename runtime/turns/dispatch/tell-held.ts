@@ -1,7 +1,11 @@
+import { systemId } from '../../../common/ids.ts';
 import { heldStatus, waitReason } from '../../../common/org/line-waits.ts';
 import type { Services } from '../../services.ts';
 import type { Wake } from '../../tasks/wakes/wake.ts';
 import type { NoRoute } from '../route/no-route.ts';
+import type { DueWork } from './claim-work.ts';
+
+const linesLookedAt = 50;
 
 /**
  * Says in the work's chat why nothing comes: once after each line of a person, unless the line of a failed turn has
@@ -32,4 +36,16 @@ export function tellHeld(
   const waits = bound ? '' : end;
   const text = `${chats.nameOf(agentId)} cannot answer yet. ${waitReason(cause.cause, cause)}.${waits}`;
   chats.status(conversationId, { type: heldStatus, text, details: { agentId, ...(offer && { offer }) } });
+}
+
+/** Once the work begins: what they say would still stand there beside its answer. */
+export function removeHeldLines(
+  services: Pick<Services, 'chats'>,
+  { agent, conversationId, wakes }: Pick<DueWork, 'agent' | 'conversationId' | 'wakes'>,
+): void {
+  // A reminder goes ahead of lines that still wait.
+  if (!conversationId || !wakes.some(({ reason }) => reason === 'message')) return;
+  for (const { id, meta } of services.chats.messages(conversationId, { limit: linesLookedAt }))
+    if (meta.status?.type === heldStatus && meta.status.details?.agentId === agent.id)
+      services.chats.removeMessage(id, systemId);
 }

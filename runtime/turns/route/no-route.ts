@@ -1,10 +1,9 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import type { ErrorData } from '../../../common/errors.ts';
-import { accountReady, coolingState, isOutOfReach, lacksCredit } from '../../../common/models/accounts/blocked.ts';
+import { accountReady, coolingState } from '../../../common/models/accounts/blocked.ts';
 import { isPaidUseOffError } from '../../../common/models/accounts/paid-use.ts';
 import { runnableAccounts } from '../../../common/models/accounts/runnable-accounts.ts';
-import { isLocalProvider, providerName } from '../../../common/models/providers.ts';
-import { serverElsewhere } from '../../../common/models/server-base-url.ts';
+import { type AccountTrouble, closedAccount, silentService } from '../../../common/models/accounts/why-none-runs.ts';
 import type { Account } from '../../../common/records/account.ts';
 import type { HeldWork } from '../../../common/records/activity.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
@@ -22,34 +21,24 @@ export function noRouteOf({ accounts, clock }: Services, error: ErrorData): NoRo
   const now = clock.now();
   const bound = error.details?.bound as NoRoute['bound'];
   return dropUndefined({
-    ...causeOf(error, runnableAccounts(accounts.list()), now),
+    ...causeOf(error, accounts.list(), now),
     why: error.message,
     until: error.retryAfterMs === undefined ? undefined : now + error.retryAfterMs,
     bound,
   });
 }
 
-function causeOf(
-  error: ErrorData,
-  runnable: readonly Account[],
-  now: number,
-): Pick<NoRoute, 'cause' | 'name' | 'host'> {
+function causeOf(error: ErrorData, accounts: readonly Account[], now: number): AccountTrouble {
   if (isPaidUseOffError(error)) return { cause: 'paid' };
   // It names the model, and what that lacks; another account's trouble is no reason.
   if (error.details?.bound) return { cause: 'chosen' };
   if (error.details?.setup) return { cause: 'noModel' };
-  const silent = runnable.find(({ state }) => state === 'unreachable');
-  if (silent) {
-    const name = isLocalProvider(silent.provider) ? providerName(silent.provider) : silent.label;
-    return isOutOfReach(silent)
-      ? { cause: 'offline', name }
-      : { cause: 'notRunning', name, host: serverElsewhere(silent) };
-  }
+  const silent = silentService(accounts);
+  if (silent) return silent;
   // One that is known to be broken rests too, and waiting does not mend it.
-  const blocks = runnable.filter(accountReady).flatMap((account) => coolingState(account, now) ?? []);
+  const blocks = runnableAccounts(accounts)
+    .filter(accountReady)
+    .flatMap((account) => coolingState(account, now) ?? []);
   if (blocks.some((block) => shortPause(block, now) && block.until - now <= 5 * minuteMs)) return { cause: 'resting' };
-  const unpaid = runnable.find(lacksCredit);
-  if (unpaid) return { cause: unpaid.hold?.reason === 'cap' ? 'atCap' : 'noCredit', name: unpaid.label };
-  const refused = runnable.find(({ state, auth }) => state === 'needs_login' && auth !== 'cli');
-  return refused ? { cause: 'keyRefused', name: refused.label } : { cause: 'noModel' };
+  return closedAccount(accounts) ?? { cause: 'noModel' };
 }

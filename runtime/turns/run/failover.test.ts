@@ -262,6 +262,7 @@ test('work that only a check can free has the account checked, and not again and
   await pass(minute);
   await services.catalog.flush();
   expect((await next()).text).toContain('Hello');
+  expect(services.chats.messages(room)).toMatchObject([{ body: 'Hello' }]);
 });
 
 test.each([

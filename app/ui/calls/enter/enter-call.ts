@@ -3,6 +3,7 @@ import { errorText } from '../../../../common/errors.ts';
 import { humanId } from '../../../../common/ids.ts';
 import type { ListedCall } from '../../../../common/records/call.ts';
 import { runOrNotify, showToast } from '../../controls/notices/toasts.ts';
+import { archivedPartnerText } from '../../data/chats/archived-partner.ts';
 import { endOfChat } from '../../data/chats/chat-ended.ts';
 import { activeMembers, isWithPerson } from '../../data/chats/chat-members.ts';
 import { type Chat, chatsById } from '../../data/chats/chat-store.ts';
@@ -68,6 +69,7 @@ function mayTalkIn(chat: Chat): boolean {
  */
 function mayBeginCall(chat: Chat): boolean {
   if (isWithPerson(chat)) return true;
+  if (archivedPartnerText(chat)) return false;
   const others = activeMembers(chat).filter(({ memberId }) => memberId !== humanId);
   return !chat.ofCompany || (!chat.settings.room && others.every(({ kind }) => kind === 'agent'));
 }

@@ -6,6 +6,7 @@ import { countOf } from '../../../../common/text/cut-text.ts';
 import { presentTexts } from '../../../../common/text/present-texts.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
 import { useNow } from '../../controls/use-now.ts';
+import { awaitsResume } from '../../data/agent-status.ts';
 import { activeMembers, chatPartner } from '../../data/chats/chat-members.ts';
 import { type Chat, chatsById } from '../../data/chats/chat-store.ts';
 import { chatTitle } from '../../data/chats/chat-title.ts';
@@ -78,6 +79,7 @@ function agentWait(agentId: string, { conversationId, createdAt }: Line): string
   const agent = activeAgentsById.value.get(agentId);
   const paused = agent && pauseText(agent);
   if (paused) return paused;
+  if (awaitsResume()) return waitText('stopped');
   const away = pcAway(agentId);
   if (away) return waitText('pcAway', away);
   const run = mainRunOf(agentId);

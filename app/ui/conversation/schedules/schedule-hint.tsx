@@ -2,6 +2,7 @@ import { type Schedule, type ShownSchedule, scheduleText } from '../../../../com
 import { isRepeatSpec } from '../../../../common/schedules/schedule-spec.ts';
 import { presentTexts } from '../../../../common/text/present-texts.ts';
 import { resolveZone } from '../../../../common/time/zone.ts';
+import { archivedPartnerText } from '../../data/chats/archived-partner.ts';
 import { chatsById } from '../../data/chats/chat-store.ts';
 import { chatTitle } from '../../data/chats/chat-title.ts';
 import { linePreview } from '../../data/lines/line-preview.ts';
@@ -20,7 +21,9 @@ export function scheduleGroupTitle(chatId: string | undefined): string {
 
 /** Under a schedule's text: its rule and level, then its timing. */
 export function ScheduleHint({ schedule, withPlace }: { schedule: ShownSchedule; withPlace?: boolean }) {
-  const { kind, conversationId, spec } = schedule;
+  const { kind, conversationId = '', spec, active } = schedule;
+  const chat = active && kind === 'message' ? chatsById.get(conversationId) : undefined;
+  const archived = chat && archivedPartnerText(chat);
   const line = presentTexts([
     withPlace && (kind === 'reminder' ? 'Reminder' : `In ${scheduleGroupTitle(conversationId)}`),
     isRepeatSpec(spec) && scheduleRuleText(spec, { tz: resolveZone(spec.tz) }),
@@ -29,6 +32,7 @@ export function ScheduleHint({ schedule, withPlace }: { schedule: ShownSchedule;
   return (
     <>
       {line}
+      {archived && <small class="toned tone-warn">{archived}</small>}
       <ScheduleTiming schedule={schedule} />
     </>
   );

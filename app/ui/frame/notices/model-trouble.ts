@@ -3,7 +3,8 @@ import {
   noUsableModel,
   paidUseBlocked,
 } from '../../../../common/models/accounts/team-readiness.ts';
-import type { HeldCause } from '../../../../common/org/line-waits.ts';
+import { closedAccount, silentService } from '../../../../common/models/accounts/why-none-runs.ts';
+import { type HeldCause, waitReason } from '../../../../common/org/line-waits.ts';
 import type { Account } from '../../../../common/records/account.ts';
 import type { HeldWork } from '../../../../common/records/activity.ts';
 import type { CatalogModel } from '../../../../common/records/catalog-model.ts';
@@ -27,7 +28,7 @@ interface ModelTrouble {
   /** "Allow" switches paid use on; the others lead to the models' settings. */
   /** The agent that another model may help, and that model. */
   offer?: HeldWork['offer'];
-  wayOut?: 'Allow' | 'Set up a model' | 'Use another account' | 'Connect' | 'Enter a new key';
+  wayOut?: 'Allow' | 'Set up a model' | 'Use another account' | 'Connect' | 'Enter a new key' | 'Sign in';
 }
 
 /** Why agent work cannot start. */
@@ -48,14 +49,16 @@ export function modelTrouble({
   if (paidUseBlocked(accounts, routing)) {
     return { text: `Your AI key is billed per use, and paid use is off – ${team} can't start.`, wayOut: 'Allow' };
   }
-  if (noUsableModel(models, accounts))
-    return { text: `No AI is connected yet – ${team} can't start.`, wayOut: 'Connect' };
-  return undefined;
+  if (!noUsableModel(models, accounts)) return undefined;
+  const known = silentService(accounts) ?? closedAccount(accounts);
+  if (!known) return { text: `No AI is connected yet – ${team} can't start.`, wayOut: 'Connect' };
+  const wayOut = heldTrouble(known, now)?.wayOut;
+  return { text: `${waitReason(known.cause, known)} – ${team} can't start.`, wayOut };
 }
 
 type HeldNotice = ModelTrouble | undefined;
 
-function heldTrouble({ cause, name, host, until = 0 }: HeldWork, now: number): HeldNotice {
+function heldTrouble({ cause, name, host, until = 0 }: Omit<HeldWork, 'why' | 'taskIds'>, now: number): HeldNotice {
   const nextTry = until > now ? ` Next try ${comingTime(until, now)}.` : '';
   const notices: Record<HeldCause, HeldNotice> = {
     offline: { text: `${name} cannot be reached – work starts again by itself when the network is back.` },
@@ -65,6 +68,8 @@ function heldTrouble({ cause, name, host, until = 0 }: HeldWork, now: number): H
     chosen: { text: 'Work is waiting for the model that you chose.' },
     resting: { text: `The model is slow or busy – work starts again by itself.${nextTry}` },
     keyRefused: { text: `Work is waiting: ${name} has no working API key.`, wayOut: 'Enter a new key' },
+    signIn: { text: `Work is waiting: ${name} needs a sign-in.`, wayOut: 'Sign in' },
+    switchedOff: { text: `Work is waiting: ${name} is switched off.`, wayOut: 'Set up a model' },
     noCredit: {
       text: `Work is waiting: the credit of ${name} is used up. Top it up with the provider, then write again.`,
       wayOut: 'Use another account',

@@ -28,6 +28,7 @@ import { liveDataShown } from '../../data/load/store-state.ts';
 import { accountList, modelList, newKeyWanted } from '../../data/models.ts';
 import { activeAgentList, agentOpenWork, allAgentsById } from '../../data/organisation.ts';
 import { inFirstRun, settingsValue, updateSettings } from '../../data/settings.ts';
+import { workStopped } from '../../data/work-state.ts';
 import { hostedShell, phoneHostPort } from '../../foundation/hosts.ts';
 import { onPhone } from '../../foundation/layout.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
@@ -81,6 +82,8 @@ export function startSetupNotices(): () => void {
 function modelNotice(): StatusNotice | undefined {
   const { view } = route.value;
   if ((view !== 'tasks' && view !== 'chat') || !isSetUp() || !canCall('accounts.list')) return undefined;
+  // Nothing starts again by itself then.
+  if (workStopped.value) return undefined;
   const trouble = modelTrouble({
     held: agentOpenWork.value.find(isHeldUp)?.held,
     accounts: accountList.value,

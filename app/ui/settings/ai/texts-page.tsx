@@ -182,7 +182,10 @@ function TextUpdates() {
       title="Updates from Tamsel"
       hint="Tamsel fetches improved AI texts from GitHub by itself – no app update needed. A text you or an agent changed stays; the agent gets the changed lines and decides."
     >
-      <SettingsRow label="Last check" hint={feed?.checkedAt ? relativeTime(feed.checkedAt) : 'Not checked yet'}>
+      <SettingsRow
+        label="Last check"
+        hint={feed?.checkedAt ? relativeTime(feed.checkedAt) : !error && 'Not checked yet'}
+      >
         <Button busy={busy} disabled={!canEditSettings() || !canCall('texts.check')} onClick={check}>
           Check now
         </Button>

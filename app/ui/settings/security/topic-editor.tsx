@@ -133,7 +133,7 @@ function TopicEditor({ texts, topic, title, lines, placeholder }: TopicEditorPro
       <div ref={area}>
         <TextAreaInput
           aria-label={title ?? placeholder}
-          placeholder={placeholder}
+          placeholder={stored ? placeholder : texts.error ? 'This text could not be read.' : 'Loading…'}
           rows={lines}
           maxChars={maxSecurityTextChars}
           spellcheck

@@ -10,6 +10,7 @@ export interface TopicTexts {
   mode: SecurityMode;
   /** Absent until they have come, and after a failed read. */
   entries?: SecurityTopicEntry[];
+  error?: string;
   /** What others have written since the text read `over` stays beside it. Null brings the standard text back. */
   save(topic: SecurityTopic, text: string | null, over?: string): Promise<true>;
 }
@@ -31,5 +32,10 @@ export function useTopicTexts(mode: SecurityMode): TopicTexts {
     return true;
   }
 
-  return { mode, save, entries: !load.error && load.data?.mode === mode ? load.data.entries : undefined };
+  return {
+    mode,
+    save,
+    error: load.error,
+    entries: !load.error && load.data?.mode === mode ? load.data.entries : undefined,
+  };
 }

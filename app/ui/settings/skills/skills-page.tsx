@@ -7,7 +7,6 @@ import { countOf, oneLine } from '../../../../common/text/cut-text.ts';
 import { presentTexts } from '../../../../common/text/present-texts.ts';
 import { maxSkillPurpose } from '../../../../common/written-limits.ts';
 import { Button } from '../../controls/button.tsx';
-import { Loading } from '../../controls/empty-state.tsx';
 import { TextArea, TextField } from '../../controls/fields/text-field.tsx';
 import { useBusyAction } from '../../controls/hooks/use-busy-action.ts';
 import { useDraftText } from '../../controls/hooks/use-draft.ts';
@@ -37,7 +36,7 @@ const sources = ['user', 'agent', 'builtin'];
 
 export function SkillsPage() {
   const readable = canCall('files.readPath');
-  const { data, loading } = useLoad(async () => (readable ? rpc.call('system.root') : undefined), [readable]);
+  const { data, loading, error } = useLoad(async () => (readable ? rpc.call('system.root') : undefined), [readable]);
   const root = data?.path;
   return (
     <>
@@ -48,7 +47,7 @@ export function SkillsPage() {
           hint="What the company, its branches and each agent know, one Markdown file per entry"
           actions={<OpenFolderButton entry="memory" />}
         >
-          {root ? <MemoryOverview root={root} /> : loading && <Loading />}
+          {root ? <MemoryOverview root={root} /> : <ListState loading={loading} error={error} />}
         </Group>
       )}
       <SkillsSection readable={readable} />

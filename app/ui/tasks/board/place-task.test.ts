@@ -63,6 +63,7 @@ const cases: [string, Fields[], string][] = [
   ['what I gave inside an agent’s quest', [quest, { ...given, ...part }], 'working asked'],
   ['my answer to a request for permission', [{ ...ask, ...done, origin: securityOrigin }], '-'],
   ['what I handed on', [{ assignedBy: 'human' }], 'asked'],
+  ['what I gave to an agent that was archived', [{ assignedBy: 'system', ledger: { givers: ['human'] } }], 'asked'],
   [
     'an agent’s work: open, waiting, waiting but running',
     [{}, waits(), { ...waits(), running: true }],

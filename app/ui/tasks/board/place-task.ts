@@ -1,4 +1,4 @@
-import { humanId } from '../../../../common/ids.ts';
+import { humanId, systemId } from '../../../../common/ids.ts';
 import { isRequest } from '../../../../common/records/is-request.ts';
 import { attentionOf, isHumanTodo } from '../../../../common/tasks/attention.ts';
 import { ranksOf, todoOrder } from '../../../../common/tasks/task-order.ts';
@@ -71,7 +71,9 @@ function todoSection(task: TaskRecord, facts: BoardFacts): ReturnType<typeof att
 
 /** Its result stays for today, and until the person has seen it. */
 function isGiven(task: TaskRecord, facts: BoardFacts): boolean {
-  if (assignerOf(task) !== humanId || isPersonTask(task)) return false;
+  // The app gives on what an archived agent leaves: whoever asked for it waits for it all the same.
+  const giver = task.assignedBy === systemId ? task.ledger.givers?.at(-1) : assignerOf(task);
+  if (giver !== humanId || isPersonTask(task)) return false;
   return isOpenTask(task) || isDoneToday(task, facts) || (task.status === 'done' && facts.hasNews(task.id));
 }
 

@@ -64,7 +64,7 @@ export function writtenAddresses(text: string): MailAddress[] {
     .replace(/>\s*(?=[^\s,;>])/g, '>, ')
     // A header of its own is no address: that mistake must show.
     .replace(/\n(?![ \t]*(?:[<(]|[\w-]+:))/g, ', ')
-    .replace(/(@[^\s,;<>()"]+)[ \t]+(?=[^\s,;<>()"@]+@)/g, '$1, ');
+    .replace(/(@[^\s,;<>()"@]+)[ \t]+(?=[^\s,;<>()"@]+@)/g, '$1, ');
   return parseAddresses(separated);
 }
 

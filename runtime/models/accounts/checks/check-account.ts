@@ -13,7 +13,6 @@ import { envKey } from '../keys/env-key.ts';
 import { sameConnection } from '../keys/same-connection.ts';
 import { sealedKey } from '../keys/watch-key.ts';
 import { sameEmail } from '../sign-ins/homes/login-files.ts';
-import { removeLeftLogins } from '../sign-ins/homes/own-login-files.ts';
 
 const probeLimitMs = 10 * secondMs;
 
@@ -67,12 +66,7 @@ function takeAnswer(accounts: AccountsService, before: Account, answer: AccountC
   const next = accounts.readings.next(before, answer, background);
   if (!next) return before;
 
-  // Other PCs hear of the login once nothing is left that keeps it here.
-  const saved = accounts.services.db.tx(() => {
-    const saved = accounts.save(next.auth === 'cli' ? { ...next, who: ownerOf(accounts, before, next) } : next);
-    if (answer.state === 'ok' && before.state !== 'ok') removeLeftLogins(accounts, saved.id);
-    return saved;
-  });
+  const saved = accounts.save(next.auth === 'cli' ? { ...next, who: ownerOf(accounts, before, next) } : next);
   if (answer.state === 'ok') signIns.homes.clearSignedOut(saved);
   return saved;
 }

@@ -10,6 +10,11 @@ export class DismissedLogins {
     return [...this.#local(), ...this.#declined()];
   }
 
+  /** Whether this company had an account there, and removed it or moved it to another home. */
+  isGivenUp(key: string): boolean {
+    return this.#local().includes(key);
+  }
+
   dismiss(keys: string[]): void {
     if (keys.length > 0) this.#setLocal(appended(this.#local(), keys));
   }

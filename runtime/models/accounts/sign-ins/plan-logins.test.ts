@@ -34,6 +34,19 @@ test('twins become the older shared account with the newer login; those of two o
   expect(settings.get().preferences?.declinedLogins).toEqual([loginKey('codex', 'sam@example.com', 'two')]);
 });
 
+test('a plan that was in use stays in use, whichever of its accounts had been switched off', async () => {
+  const held = ({ home = '' }) => ({ who: 'one', at: home.endsWith('newer') ? 2 : 1 });
+  const { accounts } = await withHomes({ held });
+  for (const [on, newer] of [
+    [true, false],
+    [false, true],
+  ]) {
+    accounts.save(login('older', { createdAt: 1, enabled: on, state: on ? 'ok' : 'disabled' }));
+    accounts.save(login('newer', { createdAt: 2, enabled: newer, state: newer ? 'ok' : 'disabled' }));
+    expect(accounts.list()).toMatchObject([{ id: 'older', enabled: true, state: newer ? 'ok' : 'unknown' }]);
+  }
+});
+
 test("a lapsed login first takes the PC's newer one and is checked again; only then is the person asked", async () => {
   const services = await withHomes({ retake: vi.fn().mockReturnValueOnce(true) });
   const checkAccount = vi.fn(async () => ({ state: 'needs_login' }));

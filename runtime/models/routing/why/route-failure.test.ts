@@ -17,6 +17,8 @@ const allBut = (kept: string) => all.filter((id) => id !== kept);
 const failures: [string, RouteCase, object][] = [
   ['nothing connected', { models: Object.fromEntries(all.map((id) => [id, { available: false }])) },
     { message: 'No model is connected. Add an account in Settings → Models.' }],
+  ['a server that is off', { models: Object.fromEntries(all.map((id) => [id, { available: false }])),
+      accounts: { pc: { state: 'unreachable' } } }, { message: 'Ollama is not running.' }],
   ['everything tried', { exclude: all }, { message: 'No other model is available right now.' }],
   ['a missing capability', { needs: { computerUse: true } },
     { message: 'No connected model supports computer use.', details: { need: 'computerUse', setup: true } }],

@@ -3,7 +3,9 @@ import type { JsonObject } from '../../../../common/json.ts';
 import { coolingState, isOutOfReach, lacksCredit } from '../../../../common/models/accounts/blocked.ts';
 import { creditWords } from '../../../../common/models/accounts/credit-words.ts';
 import { paidUseOffError } from '../../../../common/models/accounts/paid-use.ts';
+import { closedAccount, silentService } from '../../../../common/models/accounts/why-none-runs.ts';
 import { categoryWords } from '../../../../common/models/work-categories.ts';
+import { waitReason } from '../../../../common/org/line-waits.ts';
 import type { Account } from '../../../../common/records/account.ts';
 import { accountServes, type CatalogModel } from '../../../../common/records/catalog-model.ts';
 import { firstChars } from '../../../../common/text/cut-text.ts';
@@ -42,14 +44,16 @@ export function setupError(message: string, details?: JsonObject): OstrelError {
 
 /** Nothing is offered. What a connected account lacks, or its service refuses, says more than that. */
 export function noModelError(accounts: readonly Account[], models: readonly CatalogModel[]): OstrelError {
-  const away = accounts.find(isOutOfReach);
+  const silent = silentService(accounts);
   const refused = models.find((model) => model.refused);
   const [refusal] = Object.values(refused?.refused ?? {});
   const empty = accounts.find(({ enabled, state, checkMessage }) => enabled && state === 'error' && checkMessage);
+  const closed = closedAccount(accounts);
   const why =
-    (away && `${away.label} cannot be reached right now.`) ??
+    (silent && `${waitReason(silent.cause, silent)}.`) ??
     (refused && `${refused.name} cannot run now: ${refusal}.`) ??
-    (empty && `${empty.label}: ${empty.checkMessage}`);
+    (empty && `${empty.label}: ${empty.checkMessage}`) ??
+    (closed && `${waitReason(closed.cause, closed)}.`);
   return new OstrelError('unavailable', why ?? noModelText);
 }
 

@@ -1,8 +1,9 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { writeFileAtomic } from '../../../../machine/files/write-file-atomic.ts';
 import { type TestPc, twoPcs } from '../two-pcs.test-support.ts';
+import { removeLeavingAccounts } from './remove-synced-account.ts';
 
 const email = 'sam@example.com';
 
@@ -49,6 +50,16 @@ test('of two PCs that had one login each, neither gets a second account for it',
   expect(laptop.accounts.list().map(({ id }) => id)).toEqual(['acc_own', 'acc_choir']);
 });
 
+test('a plan that another company on the PC has signed out still comes to this one', async () => {
+  const { laptop, meet } = await twoPcs((home, laptop) => {
+    connect(home, 'bakery');
+    laptop.accounts.signIns.homes.markSignedOut(connect(laptop, 'bakery', 'acc_elsewhere'));
+    laptop.db.run('DELETE FROM accounts');
+  });
+  await meet();
+  expect(tokens(laptop)).toEqual([['acc_bakery', 'bakery-of-acc_bakery']]);
+});
+
 test('a plan that was removed and connected again still goes to the other PC', async () => {
   const { laptop, meet } = await twoPcs(async (home) => {
     connect(home, 'bakery', 'acc_former');
@@ -59,4 +70,17 @@ test('a plan that was removed and connected again still goes to the other PC', a
   });
   await meet();
   expect(tokens(laptop)).toEqual([['acc_bakery', 'bakery-of-acc_bakery']]);
+});
+
+test('a plan that was removed on another PC goes here, too, when the app ends before it has', async () => {
+  const { home, laptop, meet } = await twoPcs((home) => connect(home, 'bakery'));
+  await meet();
+  const ended = vi.spyOn(laptop.accounts, 'remove').mockReturnValue(new Promise(() => {}));
+  await home.accounts.remove('acc_bakery');
+  await meet();
+  expect(tokens(laptop)).toHaveLength(1);
+  ended.mockRestore();
+  await removeLeavingAccounts(laptop);
+  expect(laptop.accounts.list()).toEqual([]);
+  expect(existsSync(join(laptop.paths.accounts, 'codex/acc_bakery/auth.json'))).toBe(false);
 });

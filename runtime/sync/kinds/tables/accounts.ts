@@ -3,10 +3,9 @@ import { type EachField, textOrUndefined } from '../../../../common/columns.ts';
 import { asText, type JsonObject } from '../../../../common/json.ts';
 import { ownHomeProvider } from '../../../../common/models/coding-agents.ts';
 import { isAccountProvider } from '../../../../common/models/providers.ts';
-import { isSameLogin, isSurelySame, type LoginIdentity } from '../../../models/accounts/sign-ins/homes/login-files.ts';
-import type { SharedHome } from '../../../models/accounts/sign-ins/homes/shared-homes.ts';
+import { isSameLogin, type LoginIdentity } from '../../../models/accounts/sign-ins/homes/login-files.ts';
 import type { Services } from '../../../services.ts';
-import { removeSyncedAccount } from './remove-synced-account.ts';
+import { keepSyncedAccount, removeSyncedAccount } from './remove-synced-account.ts';
 import type { TableRules } from './table-kind.ts';
 
 interface Login extends LoginIdentity {
@@ -31,8 +30,7 @@ export function accountRules(services: Services): TableRules {
   const homeFor = (id: string, login: Login): string | null => {
     const needsOne = login.auth === 'cli' ? hasOwnHome(login) : login.home !== undefined;
     if (!needsOne || !isAccountProvider(login.provider) || !/^[\w-]{1,100}$/.test(id)) return null;
-    const isSame = (home: SharedHome) => home.provider === login.provider && isSurelySame(home, login);
-    return services.accounts.signIns.homes.shared().find(isSame)?.home ?? join(paths.accounts, login.provider, id);
+    return services.accounts.signIns.homes.ofOtherCompany(login)?.home ?? join(paths.accounts, login.provider, id);
   };
 
   return {
@@ -41,6 +39,7 @@ export function accountRules(services: Services): TableRules {
       this_pc_only === 1 || (detected === 1 && row.auth !== 'cli') ? undefined : row,
     write: ({ id, state: { home, detected: _, this_pc_only: __, ...row }, existed, store }) => {
       const login = readLogin({ ...row, home });
+      keepSyncedAccount(services, id);
       if (existed) {
         if (isPrivate(id)) return 'kept';
         store(row);
@@ -52,7 +51,7 @@ export function accountRules(services: Services): TableRules {
       return undefined;
     },
     drop: (id) => {
-      if (!isPrivate(id)) db.afterCommit(() => void removeSyncedAccount(services, id));
+      if (!isPrivate(id)) removeSyncedAccount(services, id);
     },
   };
 

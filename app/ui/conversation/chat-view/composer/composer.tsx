@@ -10,12 +10,13 @@ import { focusOpened } from '../../../controls/layers/show-modal.ts';
 import { usePopover } from '../../../controls/layers/use-popover.ts';
 import { lazyView } from '../../../controls/lazy.tsx';
 import { useContextMenu } from '../../../controls/menus/use-context-menu.ts';
+import { archivedPartnerText } from '../../../data/chats/archived-partner.ts';
 import { chatPartner } from '../../../data/chats/chat-members.ts';
 import type { Chat } from '../../../data/chats/chat-store.ts';
 import { chatTitle } from '../../../data/chats/chat-title.ts';
 import type { Draft } from '../../../data/drafts/draft.ts';
 import { draftOf, flushDraft, setReplyTo, updateDraft } from '../../../data/drafts/drafts.ts';
-import { agentRecords, authorName } from '../../../data/organisation.ts';
+import { authorName } from '../../../data/organisation.ts';
 import { preferences } from '../../../data/settings.ts';
 import { coarsePointer, compactLayout } from '../../../foundation/layout.ts';
 import { composerPrefill } from '../../../foundation/page-signals.ts';
@@ -254,9 +255,9 @@ function SharedFilesInput({ chatId }: { chatId: string }) {
 
 function composerPlaceholder(chat: Chat, scheduling: boolean): string {
   if (chat.task) return 'Write in this task…';
+  const archived = archivedPartnerText(chat);
+  if (archived) return archived;
   const partner = chatPartner(chat);
-  if (partner && agentRecords.get(partner.memberId)?.archivedAt !== undefined)
-    return `${authorName(partner.memberId)} is archived and does not answer`;
   return `${scheduling ? 'Scheduled message for' : 'Message'} ${partner ? authorName(partner.memberId) : chatTitle(chat)}`;
 }
 

@@ -1,4 +1,6 @@
 import { noUsableModel } from '../../../../../common/models/accounts/team-readiness.ts';
+import { closedAccount, silentService } from '../../../../../common/models/accounts/why-none-runs.ts';
+import { waitReason } from '../../../../../common/org/line-waits.ts';
 import { ChatAvatar } from '../../../controls/avatars/chat-avatar.tsx';
 import { Button } from '../../../controls/button.tsx';
 import { Centered, EmptyState } from '../../../controls/empty-state.tsx';
@@ -30,7 +32,7 @@ export function ChatIntro({ conversationId }: { conversationId: string }) {
         <div>
           <h2>{chatTitle(chat)}</h2>
           <EmptyState>
-            {noAi ? 'No AI is connected yet, so nobody here can answer.' : hasAgents ? firstStep() : 'No messages yet.'}
+            {noAi ? `${whyNoAi()}, so nobody here can answer.` : hasAgents ? firstStep() : 'No messages yet.'}
           </EmptyState>
         </div>
         {noAi && canCall('accounts.detect') && (
@@ -41,6 +43,11 @@ export function ChatIntro({ conversationId }: { conversationId: string }) {
       </Centered>
     </div>
   );
+}
+
+function whyNoAi(): string {
+  const known = silentService(accountList.value) ?? closedAccount(accountList.value);
+  return known ? waitReason(known.cause, known) : 'No AI is connected yet';
 }
 
 function firstStep(): string {

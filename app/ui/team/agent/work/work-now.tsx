@@ -9,10 +9,11 @@ import { Group } from '../../../controls/layout/group.tsx';
 import { elapsedLabel, pastTime, spanLength } from '../../../controls/time-texts.ts';
 import { useNow } from '../../../controls/use-now.ts';
 import { liveRunText } from '../../../conversation/live-run-text.ts';
+import { agentStatus } from '../../../data/agent-status.ts';
 import { chatsById } from '../../../data/chats/chat-store.ts';
 import { chatTitle } from '../../../data/chats/chat-title.ts';
 import { useOtherPlace } from '../../../data/company-pcs.ts';
-import { liveRuns } from '../../../data/organisation.ts';
+import { agentRecords, liveRuns } from '../../../data/organisation.ts';
 import { splitPartLabel } from '../../../data/splits/split-part-label.ts';
 import { splitsCache } from '../../../data/splits/splits-cache.ts';
 import { taskRecords } from '../../../data/tasks/task-store.ts';
@@ -39,7 +40,7 @@ export function WorkNow({ agentId, log, onThisPc, onJump }: WorkNowProps) {
       {cards.map((card) => (
         <WorkCardView key={card.key} card={card} onJump={() => card.logged && onJump(card.logged)} />
       ))}
-      {cards.length === 0 && <WorkIdle log={log} onThisPc={onThisPc} />}
+      {cards.length === 0 && <WorkIdle agentId={agentId} log={log} onThisPc={onThisPc} />}
     </Group>
   );
 }
@@ -117,7 +118,10 @@ function Place({ icon, text, onOpen }: { icon: IconName; text: string; onOpen?()
   );
 }
 
-function WorkIdle({ log, onThisPc }: Pick<WorkNowProps, 'log' | 'onThisPc'>) {
+function WorkIdle({ agentId, log, onThisPc }: Omit<WorkNowProps, 'onJump'>) {
+  const agent = agentRecords.get(agentId);
+  const status = agent && agentStatus(agent);
+  const why = status?.key === 'paused' ? status.label : status?.tip;
   const last = log.state.value.turns?.findLast(({ run }) => !isLiveRun(run) && run.endedAt)?.run;
   const after = last && spanLength(last);
   const said = last?.summary && withBlockWords(last.summary, ' · ');
@@ -127,6 +131,7 @@ function WorkIdle({ log, onThisPc }: Pick<WorkNowProps, 'log' | 'onThisPc'>) {
   return (
     <div>
       <p class="muted">Not working right now.</p>
+      {why && <p>{why}</p>}
       {/* Its place is kept while the log loads. */}
       <small class="ellipsis" title={ended}>
         {ended ?? '\u00a0'}

@@ -8,6 +8,7 @@ import { deviceCodeScript, standInPrograms } from '../../../../../tests/support/
 import { testServices } from '../../../../../tests/support/test-services.ts';
 import type { Engine } from '../../../../engines/contract/engine.ts';
 import { EngineRegistry } from '../../../../engines/engine-registry.ts';
+import { startAccounts } from '../../start-accounts.ts';
 import { CliSignIn } from './cli-sign-in.ts';
 
 /** The engines of this company take an account for signed in once its home holds the file "in". */
@@ -84,24 +85,57 @@ test('a pasted code finishes the sign-in, and a sign-out leaves its mark until t
   expect(accounts.signOuts.byPerson(account)).toBe(false);
 });
 
-test('a second sign-in to one plan leads to its account, and leaves no login beside it', async () => {
+test('a second sign-in to one plan leads to its account, and a sign-out leaves no login of it', async () => {
   const login = JSON.stringify({ tokens: { account_id: 'bakery' } });
   const { accounts, add, timers } = await company({
-    codex: `cd "$CODEX_HOME"; echo '${login}' > auth.json; echo > in`,
+    codex: `cd "$CODEX_HOME"; [ "$1" = logout ] && exec /bin/rm -f auth.json in; echo '${login}' > auth.json; echo > in`,
   });
   const { id } = await add('codex');
   await expect.poll(() => accounts.require(id).state).toBe('ok');
   accounts.save({ ...accounts.require(id), state: 'needs_login' });
   await timers.pass(minuteMs);
   expect(await add('codex')).toMatchObject({ id, state: 'ok' });
-  const logins = () => accounts.signIns.homes.shared().filter(({ signedIn }) => signedIn);
-  expect(logins()).toHaveLength(1);
 
   await accounts.remove(id);
-  expect(logins()).toHaveLength(1);
   const again = await add('codex');
   await expect.poll(() => accounts.require(again.id).state).toBe('ok');
-  await expect.poll(() => logins().map(({ home }) => home)).toEqual([again.home]);
+  const logins = () => accounts.signIns.homes.shared().filter(({ signedIn }) => signedIn);
+  expect(logins()).toHaveLength(3);
+  await accounts.logout(again.id);
+  expect(logins()).toEqual([]);
+});
+
+test('an account that is being signed in becomes part of no other one until that has ended', async () => {
+  const { accounts, add } = await company({ codex: waitingCodex });
+  const { id } = await add('codex');
+  const email = 'sam@example.com';
+  accounts.save({ ...accounts.require(id), email });
+  accounts.save({ ...accounts.blank('codex', { auth: 'cli', email }), home: '/logins/codex/other' });
+  expect(accounts.list()).toHaveLength(2);
+  await accounts.signIns.cli.cancel(id);
+  await expect.poll(() => accounts.list()).toHaveLength(1);
+});
+
+test('a sign-in that the person finished after the app had ended counts at the next start', async () => {
+  const { accounts, add } = await company({ codex: waitingCodex });
+  const { id, home = '' } = await add('codex');
+  await accounts.signIns.cli.cancel(id);
+  await accounts.checkNow(id);
+  writeFileSync(join(home, 'auth.json'), '{"tokens":{}}');
+  writeFileSync(join(home, 'in'), '');
+  await startAccounts(accounts.services);
+  await expect.poll(() => accounts.require(id).state).toBe('ok');
+});
+
+test('a sign-out counts when the app ends before its program does', async () => {
+  const { accounts, add } = await company({
+    codex: '[ "$1" = logout ] && { /bin/rm "$CODEX_HOME/in"; exec /bin/sleep 600; }; echo > "$CODEX_HOME/in"',
+  });
+  const { id, home = '' } = await add('codex');
+  await expect.poll(() => accounts.require(id).state).toBe('ok');
+  accounts.logout(id).catch(() => {});
+  await expect.poll(() => existsSync(join(home, 'in'))).toBe(false);
+  expect(accounts.signIns.homes.isSignedOut(accounts.require(id))).toBe(true);
 });
 
 test('an account whose program did not sign out stays signed in', async () => {

@@ -109,6 +109,11 @@ export class CliSignIn {
       throwUnavailable(`${name} did not sign out, and the sign-in is still on this PC. Try again in a moment.`);
   }
 
+  /** Whether its program is writing a login right now. */
+  isRunning(id: string): boolean {
+    return this.#runs.has(id);
+  }
+
   async cancel(id: string): Promise<void> {
     this.#windows.delete(id);
     await this.#runs.get(id)?.run.stop();

@@ -43,6 +43,17 @@ test("the PC's Codex login joins its owner's home, and only a newer login of tha
   expect(homes.shared().map(({ id, signedIn }) => `${id} ${signedIn}`)).toEqual(['another true', 'one false']);
 });
 
+test("the PC's Codex login does not sign in again what another company has signed out", async () => {
+  const { accounts, outside, paths } = await testServices();
+  const { homes } = accounts.signIns;
+  const home = join(paths.accounts, 'codex', 'elsewhere');
+  codexLogin(home, 1, 'one');
+  homes.markSignedOut({ ...accounts.blank('codex'), home });
+  codexLogin(join(outside.home, '.codex'), 2, 'one');
+  expect(homes.found(accounts.blank('codex', { auth: 'cli' })).home).not.toBe(home);
+  expect(homes.held({ provider: 'codex', home }).at).toBe(Date.parse('2026-01-01'));
+});
+
 test('a company that was brought here from another PC can sign in here', async () => {
   const services = await testServices();
   const { accounts, paths } = services;

@@ -10,7 +10,15 @@ import { accountsDirs } from '../../../../storage/data-paths.ts';
 import type { AccountsService } from '../../accounts-service.ts';
 import { homeLogin, writeHomeLogin } from './home-login.ts';
 import { cliConfigDir, defaultCliHome, type LoginPlace, loginFiles } from './home-places.ts';
-import { compareLogins, copyNewerLogin, type HeldLogin, heldLogin, isSurelySame, sameEmail } from './login-files.ts';
+import {
+  compareLogins,
+  copyNewerLogin,
+  type HeldLogin,
+  heldLogin,
+  isSurelySame,
+  type LoginIdentity,
+  sameEmail,
+} from './login-files.ts';
 import { type SharedHome, sharedHomes } from './shared-homes.ts';
 
 /** Holds the signed-out marks of the accounts that have no home to keep theirs in. */
@@ -46,9 +54,9 @@ export class CliAccounts {
     if (account.provider !== 'codex' || account.home) return account;
     const own = this.held({ provider: 'codex' });
     const used = this.accounts.list().flatMap(({ home }) => home ?? []);
-    const shared = this.shared().find(
-      (login) =>
-        login.provider === 'codex' && isSurelySame(login, own) && !used.some((home) => samePath(home, login.home)),
+    const shared = this.ofOtherCompany(
+      { ...own, provider: 'codex' },
+      (home) => !used.some((one) => samePath(one, home)),
     );
     const home = shared?.home ?? this.#homeFor(account);
     if (!this.#take(home)) attempt(() => makeHome(home));
@@ -98,6 +106,20 @@ export class CliAccounts {
   shared(): SharedHome[] {
     const { paths, outside } = this.accounts.services;
     return sharedHomes(paths.accounts, outside);
+  }
+
+  /** A home in which another company is signed in with that login. One that the person signed out stays out. */
+  ofOtherCompany(
+    login: LoginIdentity & { provider: string },
+    isFree = (_home: string) => true,
+  ): SharedHome | undefined {
+    return this.shared().find(
+      (other) =>
+        other.provider === login.provider &&
+        other.signedIn !== false &&
+        isSurelySame(other, login) &&
+        isFree(other.home),
+    );
   }
 
   held(place: LoginPlace): HeldLogin {

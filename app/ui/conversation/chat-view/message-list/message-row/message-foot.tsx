@@ -144,7 +144,7 @@ const waySigns: Record<keyof typeof lineWays, (line: Line) => Sign | false> = {
 };
 
 function timeTitle({ createdAt, meta: { model, effort, temperature } }: Line): string {
-  const writer = model && [model, effort].filter(Boolean).join(' ');
+  const writer = model && [model, effort !== 'none' && effort].filter(Boolean).join(' ');
   const warmth = model && temperature !== undefined && `temperature ${temperatureText(temperature)}`;
   return [fullTime(createdAt), writer, warmth].filter(Boolean).join(' · ');
 }
