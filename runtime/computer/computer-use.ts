@@ -69,7 +69,7 @@ type Needed = Pick<
   Services,
   | ('secrets' | 'supervisor' | 'log' | 'paths' | 'outside' | 'security' | 'host' | 'clock')
   | ('kv' | 'bus' | 'settings' | 'agents' | 'people' | 'pointers' | 'devices' | 'pcs')
-  | ('wakes' | 'runs' | 'tasks' | 'db')
+  | ('wakes' | 'runs' | 'tasks' | 'chats' | 'db')
 >;
 
 /** Sees and operates this PC's screen for agents. The person comes first, and their Stop holds for all of it. */

@@ -18,7 +18,10 @@ const namespace = 'computer-halted';
 /** Those that the person's Stop has kept from the screen. They said that they wait for Resume, and nothing else tells them of it. */
 export class HaltedTurns {
   constructor(
-    private readonly services: Pick<Services, 'wakes' | 'runs' | 'tasks' | 'agents' | 'kv' | 'clock' | 'pcs' | 'db'>,
+    private readonly services: Pick<
+      Services,
+      'wakes' | 'runs' | 'tasks' | 'chats' | 'agents' | 'kv' | 'clock' | 'pcs' | 'db'
+    >,
   ) {}
 
   add({ agent, runId, conversationId, taskId, fromPc, turnThere }: ToolCaller): void {
@@ -32,20 +35,26 @@ export class HaltedTurns {
 
   /** Wakes them, on whichever PC they work now. */
   goOn(): void {
-    const { kv, db, wakes, tasks, pcs } = this.services;
+    const { kv, db, wakes, pcs } = this.services;
     db.tx(() => {
       for (const { key, value } of kv.list<Turn>(namespace)) {
         kv.delete(namespace, key);
-        if (!value || !isLiveAgentId(this.services, value.agentId)) continue;
+        if (!value || !isLiveAgentId(this.services, value.agentId) || this.#isOver(value)) continue;
         const { agentId, conversationId, taskId } = value;
-        const task = taskId ? tasks.repo.get(taskId) : undefined;
-        if (task && isClosedStatus(task.status)) continue;
         const note = resumedNote(pcs.agentElsewhere(agentId) && pcs.nameOf());
         const coalesceKey = `computer-resume:${taskId ?? conversationId}`;
         const wokenBy = storedWords(value.wokenBy) ?? nobodysWords;
         wakes.wake({ agentId, reason: 'retry', conversationId, taskId, note, coalesceKey, wokenBy });
       }
     });
+  }
+
+  /** The task or chat may be gone since, or the agent no longer in it. */
+  #isOver({ agentId, conversationId, taskId }: Turn): boolean {
+    const { tasks, chats } = this.services;
+    if (!taskId) return conversationId !== undefined && !chats.isMember(conversationId, agentId);
+    const task = tasks.repo.get(taskId);
+    return !task || isClosedStatus(task.status);
   }
 }
 

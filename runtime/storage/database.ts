@@ -2,6 +2,7 @@ import Sqlite from 'better-sqlite3';
 import type { Row } from '../../common/columns.ts';
 import { noteHeldFiles } from '../../machine/files/held-files.ts';
 import { isDamage } from './data-file/damage.ts';
+import { inSpans } from './in-spans.ts';
 
 export type SqlValue = string | number | bigint | Uint8Array | null;
 /** A list binds `?` in order, an object binds named parameters. */
@@ -52,6 +53,7 @@ export class Database {
       this.raw.close();
       throw error;
     }
+    this.raw.function('in_spans', { deterministic: true }, inSpans());
     if (!this.raw.memory) noteHeldFiles(this.raw, [path, `${path}-wal`, `${path}-shm`]);
   }
 

@@ -165,6 +165,14 @@ test('what a partner archives or puts under another chat leaves their own list a
   say(id, '@Ann, the tea is here', { authorId: mara });
   expect([await seenBy(ann), unreadChats(services.db, ann)]).toEqual([['listed', plans], [id]]);
 
+  const isAway = async () => (await asAnn(() => callMethod(services, 'chats.archive', { id })))[0]?.[0];
+  const toDo = { title: 'Drink the tea', assigneeKind: 'human', assigneeId: ann } as const;
+  for (const createdBy of [humanId, mara]) {
+    expect(await isAway()).toBe('archived');
+    services.tasks.create({ ...toDo, createdBy }, { anchor: services.chats.messages(id).at(-1) });
+    expect(await seenBy(ann)).toEqual(['listed', plans]);
+  }
+
   // What the owner has put away is put away for all, until a partner brings it back.
   person.mockReturnValue(humanId);
   await callMethod(services, 'chats.update', { id, settings: { parentId: plans } });

@@ -2,9 +2,13 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { handsRefusals } from '../../../common/desktop/hands.ts';
 import type { UiNode } from '../../../common/desktop/ui-node.ts';
+import { humanId } from '../../../common/ids.ts';
 import type { Settings } from '../../../common/settings/settings.ts';
 import { callers, callMethod } from '../../../tests/support/call-method.ts';
+import { testCompany } from '../../../tests/support/test-company.ts';
+import type { ToolCaller } from '../../tools/tool-context.ts';
 import { ComputerUse } from '../computer-use.ts';
+import { HaltedTurns } from '../halted-turns.ts';
 import { refusalError } from '../helper/helper-errors.ts';
 import { elements, screen, window } from '../played-screen.test-support.ts';
 
@@ -493,6 +497,26 @@ test.each([
     expect(services.wakes.dueAgents()).toHaveLength(1);
   },
 );
+
+test('Resume wakes nobody for a chat or a to-do that is over', async () => {
+  const { services, ben, chat } = await testCompany();
+  const halted = new HaltedTurns(services);
+  const [room, goneRoom] = [chat([ben]), chat([ben])];
+  const give = () => services.tasks.create({ title: 'Fill it in', assigneeId: ben, createdBy: humanId }).id;
+  const [open, done, gone] = [give(), give(), give()];
+  const about = [
+    ...[room, goneRoom].map((conversationId) => ({ conversationId })),
+    ...[open, done, gone].map((taskId) => ({ taskId })),
+  ];
+  for (const each of about) halted.add({ agent: services.agents.require(ben), runId: 'run', ...each } as ToolCaller);
+  services.chats.remove(goneRoom);
+  services.tasks.finish(done, { status: 'done', summary: 'Done' }, humanId);
+  await callMethod(services, 'tasks.delete', { id: gone });
+  services.wakes.cancel(ben);
+  halted.goOn();
+  const woken = services.wakes.waiting([ben]).map(({ taskId, conversationId }) => taskId ?? conversationId);
+  expect(woken.sort()).toEqual([room, open].sort());
+});
 
 test('an element is found by its name, and a field is not taken for its label', async () => {
   const nodes = elements(

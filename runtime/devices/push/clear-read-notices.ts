@@ -2,6 +2,7 @@ import { errorText } from '../../../common/errors.ts';
 import { noticeKinds } from '../../../common/notice-kinds.ts';
 import type { SentNotice } from '../../../common/notices.ts';
 import { isClosedStatus } from '../../../common/tasks/task-state.ts';
+import { hasReadAll } from '../../org/chats/stores/unread-rooms.ts';
 import type { Services } from '../../services.ts';
 import { pushPayload } from './push-payload.ts';
 import { mustShowNotices } from './subscription.ts';
@@ -14,8 +15,9 @@ export function clearReadNotices({
   bus,
   pwa,
   pcs,
+  db,
   log,
-}: Pick<Services, 'notifications' | 'bus' | 'pwa' | 'pcs' | 'log'>): () => void {
+}: Pick<Services, 'notifications' | 'bus' | 'pwa' | 'pcs' | 'db' | 'log'>): () => void {
   const lastOf = new Map<string, SentNotice>();
   const clear = async (notice: SentNotice) => {
     const payload = pushPayload(notice);
@@ -40,9 +42,9 @@ export function clearReadNotices({
       const [oldest] = lastOf.keys();
       if (lastOf.size > maxNotices && oldest) lastOf.delete(oldest);
     }),
-    bus.on('conversation.upserted', ({ id, lastSeq, members }) => {
-      const readSeq = members.find(({ memberId }) => memberId === pcs.person())?.readSeq ?? 0;
-      if (readSeq >= lastSeq && !lastOf.get(id)?.taskId) clearOf(id);
+    bus.on('conversation.upserted', ({ id }) => {
+      const notice = lastOf.get(id);
+      if (notice && !notice.taskId && hasReadAll(db, id, pcs.person())) clearOf(id);
     }),
     bus.on('task.upserted', ({ id, status }) => isClosedStatus(status) && clearOf(id)),
   ];

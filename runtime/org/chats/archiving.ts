@@ -90,13 +90,15 @@ function reasonToComeBack(
 
 /** So does a to-do that somebody else made for a person after the chat was archived. */
 export function unarchiveForTask(services: Services, task: Task): void {
-  if (task.assigneeKind !== 'human' || task.createdBy === humanId || isClosedStatus(task.status)) return;
-  const chat = task.conversationId ? services.chats.get(task.conversationId) : undefined;
-  const { assigneeId = humanId } = task;
-  const own = chat && isOtherHuman(assigneeId) ? ownInChat(chat.settings, assigneeId).archivedAt : undefined;
-  if (chat && own !== undefined && task.createdBy !== assigneeId && task.createdAt >= own)
-    setOwn(services, chat, assigneeId, undefined);
-  if (chat?.archivedAt === undefined || task.createdAt < chat.archivedAt) return;
+  const chatId = task.assigneeKind === 'human' && !isClosedStatus(task.status) && task.conversationId;
+  const settings = chatId && services.chats.get(chatId)?.settings;
+  if (!settings) return;
+  const { assigneeId = humanId, createdBy, createdAt } = task;
+  const { archivedAt: putAwayAt = Infinity } = ownInChat(settings, assigneeId);
+  if (createdBy !== assigneeId && createdAt >= putAwayAt)
+    setOwn(services, services.chats.require(chatId), assigneeId, undefined);
+  const chat = services.chats.require(chatId);
+  if (createdBy === humanId || createdAt < (chat.archivedAt ?? Infinity)) return;
   const approval = Boolean(task.widget?.accessRequestId);
   unarchiveChat(services, chat, {
     text: approval ? 'Unarchived: an approval for you' : 'Unarchived: a to-do for you',

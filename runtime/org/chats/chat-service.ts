@@ -4,7 +4,7 @@ import { isExternalId, lastIdPart } from '../../../common/chats/external-ids.ts'
 import { agentIdsOf, leadIdOf } from '../../../common/chats/members.ts';
 import type { EachField } from '../../../common/columns.ts';
 import { throwNotFound } from '../../../common/errors.ts';
-import { companyRoomId, humanId, isOtherHuman, systemId } from '../../../common/ids.ts';
+import { companyRoomId, humanId, isHumanId, isOtherHuman, systemId } from '../../../common/ids.ts';
 import type { ChatSummary, Conversation, Member } from '../../../common/records/conversation.ts';
 import type { Draft, Message, StatusLine } from '../../../common/records/message.ts';
 import { matchesQuery, searchSnippet } from '../../../common/text/search-text.ts';
@@ -216,9 +216,14 @@ export class ChatService {
     return this.messageStore.page(chat.id, times, options);
   }
 
-  /** A mark never passes the chat's last line: it would hide the lines still to come. */
+  /**
+   * A mark never passes the chat's last line: it would hide the lines still to come. Nor does a person's pass an answer that is
+   * still being written: they may leave before it is there.
+   */
   markRead(chatId: string, memberId: string, seq: number): void {
-    const upTo = Math.min(seq, this.require(chatId).lastSeq);
+    const last = isHumanId(memberId) ? this.messages(chatId, { limit: 1 }).at(-1) : undefined;
+    const { lastSeq } = this.require(chatId);
+    const upTo = Math.min(seq, last?.state === 'streaming' ? last.seq - 1 : lastSeq);
     if (this.conversationStore.advanceRead(chatId, memberId, upTo)) this.emitConversation(chatId);
   }
 

@@ -1,9 +1,12 @@
 import { expect, test } from 'vitest';
 import { humanId } from '../../../common/ids.ts';
 import type { CallerScope } from '../../../common/rpc.ts';
+import { minuteMs } from '../../../common/time/durations.ts';
 import { callers, callMethod } from '../../../tests/support/call-method.ts';
+import { ManualTimers } from '../../../tests/support/manual-timers.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
 import { openDirectChat } from '../../org/chats/direct/open-direct-chat.ts';
+import { Notifier } from '../../server/notifier/notifier.ts';
 import { eventDataFor } from '../../server/rpc/events/event-filter.ts';
 
 test('a chat is started, changed, read, searched, archived and deleted', async () => {
@@ -47,6 +50,29 @@ test('a chat is started, changed, read, searched, archived and deleted', async (
   await callMethod(services, 'chats.delete', { id }, callers.phone);
   await expect(callMethod(services, 'chats.get', { id })).rejects.toThrow('Chat not found.');
   expect(services.log.problems()).toEqual([]);
+});
+
+test('an answer is unread once it is there, though the chat was read while it was being written', async () => {
+  const { services, chat, say, mara } = await testCompany();
+  const timers = new ManualTimers(services.clock);
+  const notifications = new Notifier(services, timers);
+  const rungOnPhones: string[] = [];
+  notifications.addChannel(({ title }) => rungOnPhones.push(title));
+  services.settings.update({ notifications: { pushFor: ['reply'] } });
+  const id = chat([mara]);
+  const unread = async () => (await callMethod(services, 'chats.get', { id })).unread;
+  say(id, 'Let me look', { authorId: mara });
+  notifications.notify({ person: humanId }, { kind: 'reply', title: 'Mara', body: '', conversationId: id });
+  const answer = services.chats.postAgentMessage(id, mara, undefined, { body: 'The plan', state: 'streaming' });
+  expect(await unread()).toBe(1);
+  await callMethod(services, 'chats.markRead', { id, seq: answer.seq });
+  expect(await unread()).toBe(0);
+  await timers.pass(minuteMs);
+  expect(rungOnPhones).toEqual([]);
+  services.chats.messageStore.update({ ...answer, body: 'The plan stands.', state: 'final' });
+  expect(await unread()).toBe(1);
+  await callMethod(services, 'chats.markRead', { id, seq: answer.seq });
+  expect(await unread()).toBe(0);
 });
 
 test('no agent and no script reads what the person has typed and not sent', async () => {

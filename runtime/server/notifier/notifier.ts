@@ -15,6 +15,7 @@ import { minuteMs } from '../../../common/time/durations.ts';
 import { inTimeWindow } from '../../../common/time/time-window.ts';
 import { type Timers, unrefTimers } from '../../../common/time/timers.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
+import { hasReadAll } from '../../org/chats/stores/unread-rooms.ts';
 import type { Services } from '../../services.ts';
 import { settingsOf } from '../../sync/kinds/settings/settings-kind.ts';
 import { hasToldNotices } from '../../sync/members/members-notices.ts';
@@ -154,11 +155,8 @@ export class Notifier {
   }
 
   #tellUnlessRead(notice: SentNotice, conversationId: string): void {
-    const { log, chats, pcs } = this.services;
-    const isRead = () => {
-      const readSeq = chats.members(conversationId).find(({ memberId }) => memberId === pcs.person())?.readSeq;
-      return readSeq !== undefined && readSeq >= (chats.get(conversationId)?.lastSeq ?? 0);
-    };
+    const { log, db, pcs } = this.services;
+    const isRead = () => hasReadAll(db, conversationId, pcs.person());
     const tell = () => {
       if (!this.#waiting.delete(tell)) return;
       if (!guarded(log, 'how far a chat was read is unknown', isRead, { conversationId })) this.#tellBeyond(notice);

@@ -34,7 +34,5 @@ export const taskDoneForOwner = `(m.kind = 'status' AND m.task_id IS NOT NULL
  * Whether the member of that row of `members` has still to read the line. People may have read lines on one PC that stand
  * behind others on the next, where they have not.
  */
-export const unreadBy = (
-  reader: string,
-) => `(m.seq > ${reader}.read_seq AND (${reader}.read_ahead IS NULL OR NOT EXISTS (
-  SELECT 1 FROM json_each(${reader}.read_ahead) WHERE m.seq BETWEEN value ->> 0 AND value ->> 1)))`;
+export const unreadBy = (reader: string) => `(m.seq > ${reader}.read_seq
+  AND (${reader}.read_ahead IS NULL OR NOT in_spans(m.seq, ${reader}.read_ahead)))`;

@@ -72,7 +72,7 @@ export function answerCalls({ store, pages, isOnline, chatChanged }: Replica): S
     'messages.edit': (_, ask) => ask().then(replicaSeq),
     'chats.markRead'({ id, seq, messageId }, ask) {
       if (messageId !== undefined) return undefined;
-      const read = store.linesOf(id).findLast((line) => line.seq <= Number(seq))?.id;
+      const read = store.linesOf(id).findLast((line) => line.seq <= Number(seq) && line.state !== 'streaming')?.id;
       const upTo = pages.lineAt(id, Number(seq)) ?? read;
       const left = read ? store.markRead(id, read) : [];
       if (read) chatChanged(id);

@@ -20,6 +20,12 @@ export function unreadChats(db: Database, memberId: string): string[] {
   return idsOf(db, join, memberId);
 }
 
+/** Whether nothing in the chat waits for them. An agent may be writing its next line there. */
+export function hasReadAll(db: Database, chatId: string, memberId: string): boolean {
+  const sql = `SELECT 1 FROM members own WHERE own.conversation_id = :chatId AND own.member_id = :memberId AND NOT ${hasUnread}`;
+  return db.get(sql, { chatId, memberId }) !== undefined;
+}
+
 function idsOf(db: Database, join: string, memberId: string): string[] {
   const sql = `SELECT own.conversation_id AS id FROM members own ${join}
     WHERE own.member_id = :memberId AND own.left_at IS NULL AND ${hasUnread}`;
