@@ -17,15 +17,18 @@ export function leaveStop(folder: string, { dataDir: by }: Pick<AppFacts, 'dataD
   if (existsSync(join(folder, 'ostrel.db'))) writeFileAtomic(leftStop(folder), `${JSON.stringify({ by, at })}\n`);
 }
 
-/** When the person pressed it, if one was left. From then on the stop is the company's own. */
-export function takeLeftStop(folder: string): number | undefined {
-  const at = asNumber(asObject(readJsonFile(leftStop(folder))).at);
-  if (at !== undefined) rmSync(leftStop(folder), { force: true });
-  return at;
+/** When the person pressed it, if one was left. */
+export function leftStopAt(folder: string): number | undefined {
+  return asNumber(asObject(readJsonFile(leftStop(folder))).at);
+}
+
+/** Once the stop is the company's own. */
+export function dropLeftStop(folder: string): void {
+  rmSync(leftStop(folder), { force: true });
 }
 
 /** With Resume, whoever slept all the while never hears of it. */
 export function dropLeftStops(app: Pick<AppFacts, 'companies' | 'dataDir'>): void {
   for (const { folder } of listCompanies(app))
-    if (asObject(readJsonFile(leftStop(folder))).by === app.dataDir) rmSync(leftStop(folder), { force: true });
+    if (asObject(readJsonFile(leftStop(folder))).by === app.dataDir) dropLeftStop(folder);
 }

@@ -2,7 +2,7 @@ import { dropUndefined } from '../../common/columns.ts';
 import { OstrelError } from '../../common/errors.ts';
 import { humanId, systemId } from '../../common/ids.ts';
 import type { WorkState } from '../../common/records/work-state.ts';
-import { dropLeftStops, takeLeftStop } from '../../machine/companies/left-stop.ts';
+import { dropLeftStop, dropLeftStops, leftStopAt } from '../../machine/companies/left-stop.ts';
 import { guarded, guardedAsync } from '../../machine/log/log.ts';
 import { overruledRemover, removedPlace } from '../devices/company/own-removal.ts';
 import type { Services } from '../services.ts';
@@ -122,12 +122,13 @@ export class WorkStopSwitch {
     const { kv, bus, identity, paths } = this.services;
     this.#stop = kv.get<StopOfAll>(...stopPlace);
     this.#resumedAt = kv.get<number>(...resumedPlace) ?? 0;
-    const leftAt = takeLeftStop(paths.data);
+    const leftAt = leftStopAt(paths.data);
     if (leftAt !== undefined && !this.#stop) {
       // All that this PC has heard of was before. On the person's others, they may have pressed Resume since.
       this.#stop = { at: Math.max(this.#lastPress().at + 1, leftAt) };
       kv.set(...stopPlace, this.#stop, this.#stop.at);
     }
+    dropLeftStop(paths.data);
     if (kv.get(...removedPlace) === identity.fingerprint) this.#removed = this.#closedByRemoval();
     this.#at = Math.max(this.#at, this.#stop?.at ?? 0);
     if (this.stopped) this.#untilStop.abort(stopError(byPerson.kind));
@@ -255,7 +256,7 @@ export class WorkStopSwitch {
     this.#untilStop = new AbortController();
     log.info('agent work resumed by the person', { from: from ?? 'this PC' });
     guarded(log, 'stop of sleeping companies not lifted', () => {
-      takeLeftStop(paths.data);
+      dropLeftStop(paths.data);
       dropLeftStops(host.app);
     });
     dispatcher.takeUpAll();

@@ -6,7 +6,7 @@ import { json } from 'node:stream/consumers';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { dayMs } from '../../../common/time/durations.ts';
 import { listCompanies } from '../../../machine/companies/companies.ts';
-import { takeLeftStop } from '../../../machine/companies/left-stop.ts';
+import { leftStopAt } from '../../../machine/companies/left-stop.ts';
 import { runtimeLock } from '../../../machine/companies/running-company.ts';
 import { writeRuntimeJson } from '../../../machine/companies/runtime-json.ts';
 import { stopOtherCompanies } from '../../../machine/companies/stop-other-companies.ts';
@@ -106,7 +106,7 @@ test('the emergency stop also reaches a company that is only just starting, and 
   writeRuntimeJson(starting, (runtime.address() as AddressInfo).port, 'otl_token');
   await stop;
   expect(asked).toMatchObject([{ method: 'work.stop' }]);
-  expect([starting, ending].map(takeLeftStop)).toEqual([undefined, expect.any(Number)]);
+  expect([starting, ending].map(leftStopAt)).toEqual([undefined, expect.any(Number)]);
 });
 
 test('one company that is slow to start is named, and keeps the emergency stop from no other one', async () => {
