@@ -38,6 +38,7 @@ export class SeenGossip {
       sync.records.follow(from, starts);
     } else if (isTrusted) sync.records.countOn(vector);
     const held = isTrusted ? vector : ofKnownSources(db, vector);
+    sync.records.heldThen.heard(from, held);
     if (sync.records.seen.raise(from.device, held)) this.grew();
   }
 

@@ -22,6 +22,7 @@ import { ChangeMarks } from './change-marks.ts';
 import { claimFilter } from './claims.ts';
 import { stampOutside, stampRecords } from './first-stamps.ts';
 import { freshenHashes, isHashedLater } from './fresh-hashes.ts';
+import { HeldThen } from './held-then.ts';
 import { Holes } from './holes.ts';
 import { askForLostRecords } from './lost-records.ts';
 import { OtherVersions } from './other-versions.ts';
@@ -57,6 +58,7 @@ export class SyncRecords {
   readonly seen: SyncSeen;
   readonly holes = new Holes();
   readonly stamps: OwnStamps;
+  readonly heldThen = new HeldThen();
   readonly outside = new OutsideTurns();
   readonly versions: OtherVersions;
   /** The kinds of which each record has a stamp, and will get one by its mark. */
@@ -436,6 +438,7 @@ export class SyncRecords {
     if (users.length + devices.length + ids.length + owners.length === 0) return;
     this.epoch++;
     this.#agreed.clear();
+    this.heldThen.clear();
     this.holes.clear();
     this.fullyStamped.clear();
     const freshen = () => guardedAsync(log, 'sync hashes not renewed', () => this.#freshenHashes());
