@@ -220,6 +220,8 @@ export class SyncRecords {
       if (!kind?.isOutside) kind?.keepTimes?.(version.key);
       const unit = { ...version, at: Math.min(version.at, latestTime), v: this.stamps.next() };
       this.units.put(unit.kind, unit.key, unit);
+      const self = this.self();
+      if (self && unit.gone && unit.kind === 'conversations') this.heldThen.heard(self, this.vector());
       db.afterCommit(() => this.onVersion(unit));
       return unit;
     });
@@ -229,11 +231,18 @@ export class SyncRecords {
    * The last versions that a PC has made, as far as they stand here: that one tells by them whether it was set back. It may have
    * changed the very last record once more since then. Older apps read `last` alone.
    */
-  lastOf(peer: SyncPeer): { last?: Version; lately: Version[]; heard?: HeardStarts; starts: HeardStarts['starts'] } {
+  lastOf(peer: SyncPeer): {
+    last?: Version;
+    lately: Version[];
+    heard?: HeardStarts;
+    starts: HeardStarts['starts'];
+    atRemovals: VersionVector[];
+  } {
     const latest = this.units.latestOf(`${peer.user}.${peer.device}`, fewVersions);
     const lately = latest.map(({ kind, key, v }) => ({ kind, key, v }));
     const { pcStarts } = this.stamps;
-    return { last: lately[0], lately, heard: pcStarts.heardOf(peer), starts: pcStarts.starts };
+    const atRemovals = this.heldThen.of(this.self()?.device ?? 0);
+    return { last: lately[0], lately, heard: pcStarts.heardOf(peer), starts: pcStarts.starts, atRemovals };
   }
 
   /** What another device holds of this one's versions, and the last of them. It makes none of them again. */
