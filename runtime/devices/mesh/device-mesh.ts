@@ -156,7 +156,7 @@ export class DeviceMesh {
 
   /** Dials the PC unless it is linked. */
   async connect(deviceId: string): Promise<void> {
-    await this.#connect(deviceId);
+    await this.#reach(deviceId);
   }
 
   /** The answering side of a link that another PC opened. Nothing when its other link stays. */
@@ -339,10 +339,25 @@ export class DeviceMesh {
     return new Promise((resolve, reject) => {
       const stop = () => reject(stopped());
       signal?.addEventListener('abort', stop, { once: true });
-      this.#connect(deviceId)
+      this.#reach(deviceId)
         .then(resolve, reject)
         .finally(() => signal?.removeEventListener('abort', stop));
     });
+  }
+
+  /**
+   * For a caller, who hears which of several PCs of one name was not there. That takes a look at all devices, and most dials
+   * answer nobody.
+   */
+  async #reach(deviceId: string): Promise<PcLink> {
+    try {
+      return await this.#connect(deviceId);
+    } catch (error) {
+      const { pcs, clock } = this.services;
+      const [device, name] = [pcs.store.get(deviceId), pcs.nameOf(deviceId)];
+      if (!device || !name || !(error instanceof OstrelError) || error.code !== 'unavailable') throw error;
+      throw unreachable({ ...device, name }, clock.now(), error.details?.refused === true);
+    }
   }
 
   async #connectQuietly(deviceId: string): Promise<void> {
@@ -359,9 +374,8 @@ export class DeviceMesh {
 
   async #dial(deviceId: string): Promise<PcLink> {
     const { pcs, clock, log } = this.services;
-    const stored = pcs.store.get(deviceId);
-    if (this.#closed || !mayLink(stored, this.hooks.company)) throw notLinked(deviceId);
-    const device = { ...stored, name: pcs.nameOf(deviceId) ?? stored.name };
+    const device = pcs.store.get(deviceId);
+    if (this.#closed || !mayLink(device, this.hooks.company)) throw notLinked(deviceId);
     if (!this.#unreachable.has(deviceId)) this.emit(deviceId);
     try {
       const channel = await dialPc({

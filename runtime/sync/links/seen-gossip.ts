@@ -1,11 +1,12 @@
-import { isPlainObject, type JsonObject } from '../../../common/json.ts';
+import { asObjects, isPlainObject, type JsonObject } from '../../../common/json.ts';
 import { readVector } from '../../../common/records/read-sync-unit.ts';
 import type { VersionVector } from '../../../common/records/sync-unit.ts';
 import type { Timers } from '../../../common/time/timers.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import { isCeo } from '../../devices/company/company-rights.ts';
 import type { Services } from '../../services.ts';
-import { bothKeepCompany, ofKnownSources } from '../records/claims.ts';
+import { bothKeepCompany, ofKnownSources, readHeldVersions } from '../records/claims.ts';
+import { mostKept } from '../records/held-then.ts';
 import { readHeardStarts } from '../records/pc-starts.ts';
 import { readVersions } from '../records/read-wire.ts';
 import { sweepTombstones } from '../records/tombstones.ts';
@@ -29,7 +30,11 @@ export class SeenGossip {
   constructor(private readonly parts: Parts) {}
 
   /** What a device says of itself, and what it has heard of this one. */
-  heard(from: SyncPeer, vector: VersionVector, { last, lately = [last], heard, starts }: JsonObject = {}): void {
+  heard(
+    from: SyncPeer,
+    vector: VersionVector,
+    { last, lately = [last], heard, starts, atRemovals }: JsonObject = {},
+  ): void {
     const { sync, db } = this.parts.services;
     const isTrusted = this.#isTrusted(from);
     const isAlike = bothKeepCompany(this.parts.services, sync.records.self(), from);
@@ -38,6 +43,9 @@ export class SeenGossip {
       sync.records.follow(from, starts);
     } else if (isTrusted) sync.records.countOn(vector);
     const held = isTrusted ? vector : ofKnownSources(db, vector);
+    for (const earlier of asObjects(atRemovals).slice(-mostKept))
+      sync.records.heldThen.heard(from, readHeldVersions(sync.records, earlier, from));
+    sync.records.heldThen.heard(from, held);
     if (sync.records.seen.raise(from.device, held)) this.grew();
   }
 

@@ -19,12 +19,12 @@ export async function onceTaken(
   >,
   id: string,
 ): Promise<string | undefined> {
-  const { chats, devices, pcs, sync, tasks } = services;
+  const { chats, clock, devices, pcs, sync, tasks } = services;
   const isHere = tasks.repo.get(id) !== undefined || chats.get(id) !== undefined;
   if (isHere && !isForCompany(services, new CompanyRecords(services), id)) return undefined;
   if (!pcs.ofCompany().some((pc) => devices.isOnline(pc.id))) return undefined;
   void sync.links.flush();
-  for (const end = performance.now() + longestMs; performance.now() < end; await sleep(lookMs)) {
+  for (const end = clock.now() + longestMs; clock.now() < end; await sleep(lookMs)) {
     const pcId = originOf(services, 'tasks', id) ?? originOf(services, 'conversations', id);
     if (pcId) return pcId;
   }

@@ -75,6 +75,11 @@ test('whoever wrote offline into a chat that is deleted meanwhile is told that n
   for (const pc of company.pcs) anns.cut(pc);
   say(launch, 'I take the van');
   for (const id of [launch, garden]) home.services.chats.remove(id);
+  // On a slow link, her PC hears that the line went there before it hears of the removal.
+  const [there, here] = [home.services.sync.records, anns.services.sync];
+  for (const { records } of [there.services.sync, here]) records.settle();
+  for (const held of [there.vector(), { ...there.vector(), ...here.records.vector() }])
+    here.links.gossip.heard(here.records.peer(home.id)!, held);
   await company.meet();
   expect([launch, garden].map((id) => anns.services.chats.get(id))).toEqual([undefined, undefined]);
   expect(notices).toMatchObject([

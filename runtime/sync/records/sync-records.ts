@@ -22,6 +22,7 @@ import { ChangeMarks } from './change-marks.ts';
 import { claimFilter } from './claims.ts';
 import { stampOutside, stampRecords } from './first-stamps.ts';
 import { freshenHashes, isHashedLater } from './fresh-hashes.ts';
+import { HeldThen } from './held-then.ts';
 import { Holes } from './holes.ts';
 import { askForLostRecords } from './lost-records.ts';
 import { OtherVersions } from './other-versions.ts';
@@ -57,6 +58,7 @@ export class SyncRecords {
   readonly seen: SyncSeen;
   readonly holes = new Holes();
   readonly stamps: OwnStamps;
+  readonly heldThen = new HeldThen();
   readonly outside = new OutsideTurns();
   readonly versions: OtherVersions;
   /** The kinds of which each record has a stamp, and will get one by its mark. */
@@ -218,6 +220,8 @@ export class SyncRecords {
       if (!kind?.isOutside) kind?.keepTimes?.(version.key);
       const unit = { ...version, at: Math.min(version.at, latestTime), v: this.stamps.next() };
       this.units.put(unit.kind, unit.key, unit);
+      const self = this.self();
+      if (self && unit.gone && unit.kind === 'conversations') this.heldThen.heard(self, this.vector());
       db.afterCommit(() => this.onVersion(unit));
       return unit;
     });
@@ -227,11 +231,18 @@ export class SyncRecords {
    * The last versions that a PC has made, as far as they stand here: that one tells by them whether it was set back. It may have
    * changed the very last record once more since then. Older apps read `last` alone.
    */
-  lastOf(peer: SyncPeer): { last?: Version; lately: Version[]; heard?: HeardStarts; starts: HeardStarts['starts'] } {
+  lastOf(peer: SyncPeer): {
+    last?: Version;
+    lately: Version[];
+    heard?: HeardStarts;
+    starts: HeardStarts['starts'];
+    atRemovals: VersionVector[];
+  } {
     const latest = this.units.latestOf(`${peer.user}.${peer.device}`, fewVersions);
     const lately = latest.map(({ kind, key, v }) => ({ kind, key, v }));
     const { pcStarts } = this.stamps;
-    return { last: lately[0], lately, heard: pcStarts.heardOf(peer), starts: pcStarts.starts };
+    const atRemovals = this.heldThen.of(this.self()?.device ?? 0);
+    return { last: lately[0], lately, heard: pcStarts.heardOf(peer), starts: pcStarts.starts, atRemovals };
   }
 
   /** What another device holds of this one's versions, and the last of them. It makes none of them again. */
@@ -436,6 +447,7 @@ export class SyncRecords {
     if (users.length + devices.length + ids.length + owners.length === 0) return;
     this.epoch++;
     this.#agreed.clear();
+    this.heldThen.clear();
     this.holes.clear();
     this.fullyStamped.clear();
     const freshen = () => guardedAsync(log, 'sync hashes not renewed', () => this.#freshenHashes());

@@ -79,7 +79,7 @@ const linesLookedAt = 50;
  * with the chat. `removal`: the version by which it went.
  */
 function tellUnread(services: Services, chat: Conversation, removal: string): void {
-  const { chats, db, numbers, pcs, notifications } = services;
+  const { chats, db, numbers, pcs, notifications, sync } = services;
   const person = pcs.person();
   if (!chats.members(chat.id).some(({ memberId }) => memberId !== person)) return;
   const lines = chats.messages(chat.id, { limit: linesLookedAt }).filter(({ kind }) => kind === 'text');
@@ -93,7 +93,9 @@ function tellUnread(services: Services, chat: Conversation, removal: string): vo
   const hadNot = (id: string) => {
     const { v = '' } = units.get('messages', id) ?? {};
     // Their other PCs may hold it, too, and would tell them once more.
-    return parseStamp(v)?.device === numbers.self()?.device && !seen.holds(deletedOn, v);
+    if (parseStamp(v)?.device !== numbers.self()?.device) return false;
+    // It may have gone there since, and be heard of before the removal.
+    return !seen.holds(deletedOn, v) || sync.records.heldThen.lacked(deletedOn, removal, v);
   };
   const unread = last.filter(({ id }) => hadNot(id) && receipts[id]?.members.every((memberId) => memberId === person));
   if (unread.length === 0) return;
