@@ -2,7 +2,7 @@ import { previewText } from '../../../../common/chats/preview-text.ts';
 import { brief } from '../../../../common/text/cut-text.ts';
 import { markdownRuler } from '../../../../common/text/markdown-ruler.ts';
 import { timeOrDayTime } from '../../../../common/time/format-time.ts';
-import { pageNow } from '../page-clock.ts';
+import { pageNow } from '../../foundation/minute-clock.ts';
 import { hiddenKeys } from './hidden-keys.ts';
 import type { Line } from './line.ts';
 
