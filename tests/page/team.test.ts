@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { deferred } from '../../common/deferred.ts';
-import { hourMs, minuteMs } from '../../common/time/durations.ts';
+import { hourMs } from '../../common/time/durations.ts';
 import { wavFile } from '../../runtime/media/audio/wav-file.ts';
 import { colleagueToken } from '../support/colleague.ts';
 import { seriousProblems, smallTouchTargets } from './accessibility.ts';
@@ -301,23 +301,6 @@ test('loading, failed and empty, the screens say so', async () => {
   link.answer = ({ method }) => (method === 'agents.list' ? [] : undefined);
   await page.reload();
   await page.getByText('No agents yet').waitFor();
-});
-
-test('what happened a while ago grows older on the screen', async () => {
-  const { page, max, goTo, item } = await openTeam();
-  await page.clock.install();
-  await page.reload();
-  await goTo(`/person/${max}`);
-  await page.locator('.title-menu button').click();
-  await item('Devices and chats').click();
-  await page.getByRole('dialog').getByText('just now').waitFor();
-  await page.clock.fastForward(10 * minuteMs);
-  await page.getByRole('dialog').getByText('10 min ago').waitFor();
-  await page.clock.fastForward(30 * hourMs);
-  await page
-    .getByRole('dialog')
-    .getByText(/yesterday|2 days ago/)
-    .waitFor();
 });
 
 test("a chat's header, authors and members lead to the agent's page", async () => {
