@@ -7,7 +7,7 @@ import { tryParseJson } from '../common/json.ts';
 import { lostAnswers } from '../common/methods/changing-methods.ts';
 import { buildDir, projectDir, resourcesDir } from './folders.ts';
 import { iconSheet } from './icon-sheet.ts';
-import { oneFirstChunk } from './one-first-chunk.ts';
+import { type KnownChunks, oneFirstChunk } from './one-first-chunk.ts';
 import { sharedScraps } from './shared-scraps.ts';
 
 const sourceDir = join(projectDir, 'app', 'ui');
@@ -56,9 +56,9 @@ const lostAnswersAlone: Plugin = {
   },
 };
 
-/** Made twice: the first time shows which small files the lazy parts share. */
+/** Made twice: the first time shows what the first screen holds, and which small files the lazy parts share. */
 async function bundle(define: Record<string, string>): Promise<Bundle> {
-  let shared: string[] = [];
+  let known: KnownChunks = { first: new Set(), shared: [] };
   const page = await context({
     absWorkingDir: projectDir,
     entryPoints: [entry],
@@ -67,7 +67,7 @@ async function bundle(define: Record<string, string>): Promise<Bundle> {
     // The first screen names every lazy chunk, so a longer name weighs on it.
     chunkNames: 'chunks/[hash]',
     define,
-    plugins: [iconSheet, lostAnswersAlone, oneFirstChunk(entry, () => shared)],
+    plugins: [iconSheet, lostAnswersAlone, oneFirstChunk(entry, () => known)],
     bundle: true,
     splitting: true,
     format: 'esm',
@@ -86,7 +86,10 @@ async function bundle(define: Record<string, string>): Promise<Bundle> {
     const first = await page.rebuild();
     const { script: firstScript, sheet } = entryOf(first.metafile);
     const firstScreen = [firstScript, ...staticImports(first.metafile.outputs, firstScript)];
-    shared = sharedScraps(first.metafile, firstScreen).map((path) => join(projectDir, path));
+    known = {
+      first: new Set(firstScreen.flatMap((path) => Object.keys(first.metafile.outputs[path]?.inputs ?? {}))),
+      shared: sharedScraps(first.metafile, firstScreen).map((path) => join(projectDir, path)),
+    };
     const last = await page.rebuild();
     // The entry's sheet holds the styles of the lazy parts too, so nothing loads theirs. Shared files would change its order.
     const files = [

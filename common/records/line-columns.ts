@@ -76,6 +76,7 @@ export const metaFields = {
   imported: { ...notFromMembers, page: 'foot', agents: 'elsewhere' },
   begunAt: { ...notFromMembers, ...forTheAppAlone },
   error: { ...notFromMembers, page: 'elsewhere', agents: 'unread' },
+  nextTry: { ...notFromMembers, page: 'elsewhere', agents: 'unread' },
   modelContextRequired: { ...notFromMembers, page: 'elsewhere', agents: 'unread' },
   modelContextRejected: { ...notFromMembers, page: 'elsewhere', agents: 'unread' },
 } as const satisfies Record<keyof MessageMeta, MetaField>;

@@ -260,6 +260,8 @@ export interface MessageMeta {
   begunAt?: number;
   /** Why an answer failed. */
   error?: string;
+  /** When it is tried again, if the app stands at work then. */
+  nextTry?: number;
   /** It failed because its model's context is too small: the tokens it needs, and that model. */
   modelContextRequired?: number;
   modelContextRejected?: string;

@@ -31,6 +31,10 @@ export interface SystemInfo {
   posixShell?: { kind: string; gitBash: string; distro?: string };
   /** The PC's browser runs without its sandbox; `fix` is a command that mends it. */
   sandboxOff?: { fix?: string };
+  /** Why the PC cannot be kept awake, where that was last tried in vain. */
+  awakeFailure?: string;
+  /** The company runs without the desktop app, which alone can leave a helper behind that starts it again. */
+  noWakeHelper?: true;
   /** This version has a public library to read and share with. */
   library: boolean;
 }

@@ -12,6 +12,7 @@ import { watchBridges } from '../connectors/stopped/watch-bridges.ts';
 import { TelegramBridge } from '../connectors/telegram/telegram-bridge.ts';
 import { telegramConnectTool } from '../connectors/telegram/telegram-connect-tool.ts';
 import { DeviceNetwork } from '../devices/device-network.ts';
+import { KeepAwake } from '../devices/waking/keep-awake.ts';
 import { bindAddressFor } from '../net/incoming/addresses.ts';
 import { registerViewPeers } from '../rpc/browser/view-peers.ts';
 import { registerMembersPeer } from '../rpc/chats/colleagues/members-peer.ts';
@@ -46,6 +47,7 @@ export interface NetworkParts {
   bridges: TelegramBridge;
   stopped: StoppedConnections;
   devices: DeviceNetwork;
+  keepAwake: KeepAwake;
 }
 
 /** Adds the parts that face other processes and devices. Nothing listens yet. */
@@ -65,7 +67,8 @@ export function buildNetwork(options: NetworkOptions): NetworkParts {
   const network = new DeviceNetwork(services, peerMode, (phone, scope) => rpc.attach(phone, scope));
   registerPeerMethods(services);
   registerViewPeers(services);
-  const system = systemExtras({ core, restartPause, startedAt, peer: () => network.listener.state() });
+  const keepAwake = new KeepAwake(services);
+  const system = systemExtras({ core, restartPause, startedAt, keepAwake, peer: () => network.listener.state() });
   const bridges = new TelegramBridge(services);
   services.tools.register(telegramConnectTool(bridges));
   const stopped = new StoppedConnections(services, connectionWatches(services, bridges));
@@ -90,7 +93,7 @@ export function buildNetwork(options: NetworkOptions): NetworkParts {
     peerMode,
     pairing: network.pairing,
   });
-  return { rpc, http, extras, restartPause, bridges, stopped, devices: network };
+  return { rpc, http, extras, restartPause, bridges, stopped, devices: network, keepAwake };
 }
 
 export function connectionWatches(services: Services, telegram: TelegramBridge) {

@@ -11,7 +11,6 @@ import { RuntimeLog } from '../../machine/log/runtime-log.ts';
 import { applyStagedRestore, HalfRestored } from '../backup/restore/apply-staged-restore.ts';
 import { hasStagedRestore } from '../backup/restore/restore-marker.ts';
 import { openSealedKey } from '../devices/sealed-key.ts';
-import { KeepAwake } from '../devices/waking/keep-awake.ts';
 import { scheduleCliUpdates } from '../engines/cli/updates/schedule-cli-updates.ts';
 import { updateCodingCli } from '../engines/cli/updates/update-coding-cli.ts';
 import { prunePaidMarks } from '../media/hearing/paid-marks.ts';
@@ -164,9 +163,8 @@ async function bringUp(
     shutdown.watchers.push(scheduleCliUpdates((provider) => updateCodingCli(services, provider)));
     shutdown.watchers.push(new DesktopBadge(services).start());
     services.dispatcher.start();
-    const keepAwake = new KeepAwake(services);
-    keepAwake.start();
-    shutdown.watchers.push(() => keepAwake.stop());
+    network.keepAwake.start();
+    shutdown.watchers.push(() => network.keepAwake.stop());
     // What nobody waits for begins once whoever started this knows that it is there.
     const soon = setImmediate(() => {
       void network.http.readAddresses();

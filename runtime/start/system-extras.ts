@@ -1,6 +1,7 @@
 import { availableParallelism, freemem, totalmem } from 'node:os';
 import type { SystemInfo } from '../../common/records/system-info.ts';
 import { countOf } from '../../common/text/cut-text.ts';
+import type { KeepAwake } from '../devices/waking/keep-awake.ts';
 import { libraryBaseUrl } from '../prompts/library/library-get.ts';
 import { readStartNotice } from '../server/notices/start-notice.ts';
 import type { RpcExtras } from '../server/rpc/rpc-extras.ts';
@@ -14,6 +15,7 @@ interface SystemParts {
   core: RuntimeCore;
   restartPause: RestartPause;
   startedAt: number;
+  keepAwake: Pick<KeepAwake, 'failure'>;
   /** The door for other devices. */
   peer(): SystemInfo['peer'];
 }
@@ -29,7 +31,7 @@ export function systemExtras(parts: SystemParts): RpcExtras['system'] {
   };
 }
 
-function systemInfo({ core: { services }, startedAt, peer }: SystemParts): SystemInfo {
+function systemInfo({ core: { services }, startedAt, keepAwake, peer }: SystemParts): SystemInfo {
   const { version, packaged, sandboxOff } = services.host.app;
   return {
     version,
@@ -44,6 +46,8 @@ function systemInfo({ core: { services }, startedAt, peer }: SystemParts): Syste
     notice: readStartNotice(services),
     posixShell: services.posixShell.last(),
     sandboxOff,
+    awakeFailure: keepAwake.failure,
+    noWakeHelper: services.host.ownWindow ? undefined : true,
     library: libraryBaseUrl(services.outside) !== undefined,
   };
 }

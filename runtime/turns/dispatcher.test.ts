@@ -79,7 +79,8 @@ test('half an answer stays and says why it ended, and only the person asks for t
   const retry = await next();
   expect(JSON.stringify(retry.input)).toContain('It begins with a');
   await retry.end('');
-  const empty = { state: 'failed', meta: { error: 'The model gave an empty answer. It is tried again in 1 min.' } };
+  const nextTry = services.clock.now() + minute;
+  const empty = { state: 'failed', meta: { error: 'The model gave an empty answer.', nextTry } };
   expect(answers(room)).toMatchObject([half, empty]);
   await pass(minute);
   await (await next()).end('dragon. <idle/>');
@@ -97,7 +98,7 @@ test('whoever asked a group reads there that its lead cannot answer either', asy
     await pass(minute);
   }
   expect(answers(room)).toMatchObject([
-    { authorId: mara, state: 'failed', meta: { error: 'It broke. It is tried again in 1 min.' } },
+    { authorId: mara, state: 'failed', meta: { error: 'It broke.', nextTry: expect.any(Number) } },
   ]);
   await attempts.shift()?.end(`<chat to="${room}">I can.</chat> <idle/>`);
   expect(answers(room)).toMatchObject([{ state: 'final', body: 'I can.' }]);

@@ -54,7 +54,7 @@ async function playTroubles(seed: number): Promise<void> {
 
   const look = () => {
     const givenUp = answers(room).filter(
-      ({ state, meta }) => state === 'failed' && !/tried again|again and again/.test(meta.error ?? ''),
+      ({ state, meta }) => state === 'failed' && !meta.nextTry && !/tried again|again and again/.test(meta.error ?? ''),
     );
     expect(givenUp, trouble('No line is given up')).toEqual([]);
     for (const attempt of attempts) {

@@ -167,3 +167,16 @@ test('what a settings page could not read does not look empty', async () => {
   await pages.filter({ hasText: 'Skills' }).click();
   await page.locator('#settings-memory').getByText('The disk is broken.').waitFor();
 });
+
+test('a switch that has no effect on this PC says so', async () => {
+  const { runtime, link, page, pages, field } = await openSettings('/settings/devices');
+  await page.getByText('start it again – in the desktop app').waitFor();
+  expect([await field('Wake while closed').isDisabled(), await field('Wake while closed').isChecked()]).toEqual([
+    true,
+    false,
+  ]);
+  const info = await runtime.call('system.info');
+  link.answer = ({ method }) => (method === 'system.info' ? { ...info, awakeFailure: 'No bus.' } : undefined);
+  await pages.filter({ hasText: 'General' }).click();
+  await page.getByText('It cannot be kept awake now: No bus.').waitFor();
+});

@@ -272,7 +272,7 @@ test.each([
 });
 
 test('loading, failed and empty, the screens say so', async () => {
-  const { page, link, scout, row, button, item, goTo } = await openTeam();
+  const { page, link, scout, max, row, button, item, goTo } = await openTeam();
   const failure = { code: 'internal', message: 'Broken.' } as const;
   const spaces = deferred<typeof failure>();
   link.refuse = ({ method }) =>
@@ -289,6 +289,13 @@ test('loading, failed and empty, the screens say so', async () => {
   link.refuse = () => undefined;
   await button('Retry').click();
   await page.locator('.agent-instructions').waitFor();
+  link.refuse = ({ method }) => (['devices.list', 'people.audit'].includes(method) ? failure : undefined);
+  await goTo(`/person/${max}`);
+  await page.locator('.title-menu button').click();
+  await item('Devices and chats').click();
+  for (const what of ['Their PCs', 'The history']) await page.getByText(`${what} could not be read.`).waitFor();
+  expect(await page.getByText('No device yet.').count()).toBe(0);
+  await button('Done').click();
   await goTo('/person/per_gone');
   await page.getByText('This person is not in the organisation.').waitFor();
   link.answer = ({ method }) => (method === 'agents.list' ? [] : undefined);

@@ -34,9 +34,9 @@ describe.each(wireNames)('over %s', (wire) => {
   test('with one account, each fault is put in plain words, and the retry answers the line once', async () => {
     const { page, model, say, answers, newChat } = await talkToModel(wire);
     const faults: [Reply, RegExp][] = [
-      [{ status: 500 }, /HTTP 500.*tried again in 1 min/],
-      [{ cut: 'end' }, /did not complete.*tried again/],
-      [{ overflow: { held: 4096, needed: 9000 } }, /tried again/],
+      [{ status: 500 }, /HTTP 500/],
+      [{ cut: 'end' }, /did not complete/],
+      [{ overflow: { held: 4096, needed: 9000 } }, /did not accept|context/],
     ];
     for (const [index, [fault, words]] of faults.entries()) {
       const conversationId = await newChat(`Fault ${index}`);
@@ -44,7 +44,7 @@ describe.each(wireNames)('over %s', (wire) => {
       await say(`Question ${index}`, { conversationId });
       await expect.poll(() => answers(conversationId)).toMatchObject([{ state: 'failed', body: '' }]);
       const [failed] = await answers(conversationId);
-      expect(failed?.meta.error).toMatch(words);
+      expect(failed?.meta).toMatchObject({ error: expect.stringMatching(words), nextTry: expect.any(Number) });
 
       model.respond = ({ input }) => (input.includes(`Question ${index}`) ? 'Answer <idle/>' : 'Lost');
       await page.call('messages.retry', { messageId: failed?.id });

@@ -61,20 +61,20 @@ test('asked to stop during a turn, the runtime does so in time, and the work goe
 test('a failing engine is tried three times, the person hears of it, and the chat goes on', async () => {
   let talking = await talk();
   await talking.say('[[fail]]');
-  const failed = (error: string) => [
-    { state: 'failed', meta: { error: `The model could not complete this turn.${error}` } },
-  ];
+  const failed = { state: 'failed', meta: { error: 'The model could not complete this turn.' } };
+  const isTriedAgain = async () => (await talking.answers()).map(({ meta }) => meta.nextTry !== undefined);
   for (const minutes of [1, 2]) {
-    await expect.poll(talking.answers).toMatchObject(failed(` It is tried again in ${minutes} min.`));
+    await expect.poll(isTriedAgain).toEqual([true]);
+    expect(await talking.answers()).toMatchObject([failed]);
     await talking.runtime.stop();
     const db = new Database(databaseFile(talking.runtime));
     expect(db.run('UPDATE wakes SET due_at = due_at - ? WHERE attempts > 0', [minutes * 60_000]).changes).toBe(1);
     db.close();
     talking = await talk({ data: talking.runtime.data });
   }
-  await expect.poll(talking.answers).toMatchObject(failed(''));
+  await expect.poll(isTriedAgain).toEqual([false]);
 
   await talking.say('Never mind');
   await talking.runsAre('failed', 'failed', 'failed', 'done');
-  expect(await talking.answers()).toMatchObject([...failed(''), { body: expect.stringContaining('Never mind') }]);
+  expect(await talking.answers()).toMatchObject([failed, { body: expect.stringContaining('Never mind') }]);
 });

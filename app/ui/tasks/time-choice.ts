@@ -3,7 +3,7 @@ import { chosenTime } from '../../../common/tasks/line-items.ts';
 import { clockTime } from '../../../common/time/format-time.ts';
 import { readTimes, type TimePhrase, timesNamed } from '../../../common/time/phrases/read-times.ts';
 import { pageTimeZone } from '../data/calendar/calendar-window.ts';
-import { pageNow } from '../data/page-clock.ts';
+import { pageNow } from '../foundation/minute-clock.ts';
 import { relativeDay } from './task-texts.ts';
 
 export function phraseKey({ text }: TimePhrase): string {

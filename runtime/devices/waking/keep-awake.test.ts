@@ -57,6 +57,19 @@ test('on mains the PC stays awake, on battery while agents work', async () => {
   expect(isAwake()).toBe(false);
 });
 
+test('a PC that refuses to stay awake says why, until it does', async () => {
+  const { services, keepAwake } = await laptop();
+  const { host } = services;
+  const refused = vi.spyOn(host, 'keepAwake').mockImplementation(() => {
+    throw new Error('No bus.');
+  });
+  host.emitPower('ac');
+  expect(keepAwake.failure).toBe('No bus.');
+  refused.mockRestore();
+  host.emitPower('resume');
+  expect(keepAwake.failure).toBeUndefined();
+});
+
 test.each([
   ['the night ends', {}, '2026-03-03T06:00:00.000Z', 35],
   ['ten hours are over', { planAt: '08:00' }, '2026-03-03T06:00:00.000Z', 35],

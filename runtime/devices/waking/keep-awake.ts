@@ -40,6 +40,11 @@ export class KeepAwake {
     return this.#release !== undefined;
   }
 
+  /** Why the last try to hold came to nothing. */
+  get failure(): string | undefined {
+    return this.holding ? undefined : this.#failure;
+  }
+
   start(): void {
     const { bus, host, wakes } = this.services;
     this.#turns = agentActivityOf(bus).snapshot().filter(isTurnHere).length;

@@ -199,17 +199,17 @@ function settleFailed(services: Services, turn: Turn, error: ErrorData, blame: B
     return false;
   }
   if (!error.details?.noUse && (blame.accountsFailed || triesOf(turn) < maxAttempts)) {
-    const delay = tryAgainLater(services, turn, error, blame);
-    if (taskId && !blame.held) noteNextTry(services, taskId, failure, services.clock.now() + delay);
-    const minutes = Math.ceil(delay / minuteMs);
+    const nextTry = services.clock.now() + tryAgainLater(services, turn, error, blame);
+    if (taskId && !blame.held) noteNextTry(services, taskId, failure, nextTry);
     if (blame.asked) {
       turn.draft.withdraw();
       return true;
     }
-    const when = blame.held ? 'as soon as a model can run it' : `in ${minutes} min`;
     postNoAnswer(services, turn, 'failed', {
       ...contextLimitOf(turn, error),
-      error: `${error.message} It is tried again ${when}.`,
+      ...(blame.held
+        ? { error: `${error.message} It is tried again as soon as a model can run it.` }
+        : { error: error.message, nextTry }),
     });
     return true;
   }

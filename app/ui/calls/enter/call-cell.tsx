@@ -21,6 +21,7 @@ import { chatTitle } from '../../data/chats/chat-title.ts';
 import { linesOf } from '../../data/lines/lines-store.ts';
 import { authorName } from '../../data/organisation.ts';
 import { compactLayout } from '../../foundation/layout.ts';
+import { pageNow } from '../../foundation/minute-clock.ts';
 import { micLevelMeter, speakingScale, voiceOutputLevels, whoSpeaks } from '../../voice/talk/live/call-levels.ts';
 import { isVoiceActive, liveConversation, microphoneMuted, setMicrophoneMuted } from '../../voice/talk/talk-state.ts';
 import { type CallPhase, phaseLine, ringingLine } from '../labels/call-phase.ts';
@@ -47,7 +48,7 @@ export function CallCell({ chat }: { chat: Chat }) {
   if (isVoiceActive(chat.id)) return <EndVoiceButton chat={chat} />;
   if (!chatCallable(chat)) return null;
 
-  const isLive = call && (!rings || (call.until ?? 0) > Date.now());
+  const isLive = call && (!rings || (call.until ?? 0) > pageNow());
   const opensSheet = !isLive && !isCallRoom(chat);
   const label = opensSheet ? 'Call' : isLive && rings ? 'Answer' : 'Join';
   const enter = async () => {

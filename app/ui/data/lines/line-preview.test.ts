@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { dayMs } from '../../../../common/time/durations.ts';
 import { sampleLine } from '../../../../tests/support/sample-line.ts';
 import { linePreview, lineSummary } from './line-preview.ts';
 
@@ -18,6 +19,8 @@ test.each([
 test.each([
   ['stopped', {}, 'Stopped'],
   ['failed', { error: 'The key is refused' }, 'The key is refused'],
+  ['failed', { error: 'It broke.', nextTry: Date.now() - 1 }, 'It broke. It is tried again.'],
+  ['failed', { error: 'It broke.', nextTry: Date.now() + dayMs }, /^It broke\. Next try \d+ \w+ \d\d:\d\d\.$/],
 ] as const)('an answer that was %s before its first word shows so in the list of chats', (state, meta, text) => {
-  expect(lineSummary(sampleLine(1, { body: '', state, meta }), 120)).toBe(text);
+  expect(lineSummary(sampleLine(1, { body: '', state, meta }), 120)).toMatch(text);
 });

@@ -1,6 +1,8 @@
 import { previewText } from '../../../../common/chats/preview-text.ts';
 import { brief } from '../../../../common/text/cut-text.ts';
 import { markdownRuler } from '../../../../common/text/markdown-ruler.ts';
+import { timeOrDayTime } from '../../../../common/time/format-time.ts';
+import { pageNow } from '../../foundation/minute-clock.ts';
 import { hiddenKeys } from './hidden-keys.ts';
 import type { Line } from './line.ts';
 
@@ -34,7 +36,11 @@ export function lineSummary(line: Line, length: number): string {
 }
 
 /** Of an answer that did not come to its end; empty for any other line. */
-export function brokenOffText({ state, meta }: Line): string {
+export function brokenOffText({ state, meta }: Pick<Line, 'state' | 'meta'>): string {
   if (state !== 'failed' && state !== 'stopped') return '';
-  return meta.error || (state === 'failed' ? 'Failed' : 'Stopped');
+  const { error = state === 'failed' ? 'Failed' : 'Stopped', nextTry } = meta;
+  if (!nextTry) return error;
+  // Its time passes without it while the app is closed or the agent is paused.
+  const now = pageNow();
+  return `${error} ${nextTry > now ? `Next try ${timeOrDayTime(nextTry, undefined, now)}.` : 'It is tried again.'}`;
 }

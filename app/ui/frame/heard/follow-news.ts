@@ -13,7 +13,7 @@ import { chatsById, currentChatId } from '../../data/chats/chat-store.ts';
 import { chatTitle } from '../../data/chats/chat-title.ts';
 import { hiddenKeys } from '../../data/lines/hidden-keys.ts';
 import { isOwnLine, isSettled, type Line, newestSeq } from '../../data/lines/line.ts';
-import { lineSummary } from '../../data/lines/line-preview.ts';
+import { brokenOffText, lineSummary } from '../../data/lines/line-preview.ts';
 import { linesLoaded, linesOf } from '../../data/lines/lines-store.ts';
 import { liveDataShown } from '../../data/load/store-state.ts';
 import { authorName, chatRunAgents } from '../../data/organisation.ts';
@@ -101,7 +101,7 @@ function spokenLine(line: Line): string {
 }
 
 function wordsOf(line: Line): string {
-  if (line.state === 'failed') return line.meta.error || 'Failed';
+  if (line.state === 'failed') return brokenOffText(line);
   if (line.state === 'stopped') return 'Stopped';
   return speakableText(withBlockWords(hiddenKeys(line).masked)) || lineSummary(line, 160);
 }

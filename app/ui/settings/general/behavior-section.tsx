@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'preact/hooks';
 import type { BrokerState, DesktopBroker } from '../../../../common/desktop/desktop-api.ts';
 import type { Preferences } from '../../../../common/settings/settings.ts';
+import { secondMs } from '../../../../common/time/durations.ts';
 import { Button } from '../../controls/button.tsx';
 import { Switch } from '../../controls/choices/switch.tsx';
 import { CopyBox } from '../../controls/copy-box.tsx';
@@ -11,6 +12,7 @@ import { runOrNotify } from '../../controls/notices/toasts.ts';
 import { Select } from '../../controls/select/select.tsx';
 import { systemInfo } from '../../data/load/store-state.ts';
 import { desktopApi, phoneHostPort } from '../../foundation/hosts.ts';
+import { rpc } from '../../foundation/link/rpc.ts';
 import { osNameOf } from '../../foundation/os-name.ts';
 import { pcText } from '../../foundation/pc-text.ts';
 import { isPcWindow, osName } from '../../foundation/platform.ts';
@@ -27,12 +29,15 @@ const speeds = [
   { value: '1.5', label: 'Slow' },
 ];
 
+const lookAgainMs = 3 * secondMs;
+
 type PreferenceSwitch = 'openAtLogin' | 'keepPcAwake' | 'memoryAwareTurns' | 'enterSends';
 
 export function BehaviorSection({ preferences, pace }: { preferences: Preferences; pace?: number }) {
   const remote = !isPcWindow && canEditSettings();
   const toPc = remote ? 'On your PC: ' : '';
   const installed = systemInfo.value?.packaged === true;
+  const awakeFailure = useAwakeFailure(preferences.keepPcAwake);
   const pcOs = isPcWindow ? osName : osNameOf(systemInfo.value?.platform ?? '');
 
   const row = (key: PreferenceSwitch, label: string, hint: string, disabled = false) => (
@@ -59,7 +64,9 @@ export function BehaviorSection({ preferences, pace }: { preferences: Preference
           {row(
             'keepPcAwake',
             settingLabel('preferences.keepPcAwake'),
-            `${toPc}Stays awake on mains power; on battery only for active turns or queued night work. The screen may turn off.`,
+            awakeFailure
+              ? `${toPc}It cannot be kept awake now: ${awakeFailure}`
+              : `${toPc}Stays awake on mains power; on battery only for active turns or queued night work. The screen may turn off.`,
           )}
           {row(
             'memoryAwareTurns',
@@ -82,6 +89,16 @@ export function BehaviorSection({ preferences, pace }: { preferences: Preference
       <ShellNote />
     </SettingsGroup>
   );
+}
+
+/** A system may refuse it a moment after the switch was turned on. */
+function useAwakeFailure(on: boolean): string | undefined {
+  const { data = systemInfo.value, reload } = useLoad(() => rpc.call('system.info'), [on]);
+  useEffect(() => {
+    const timer = setInterval(reload, lookAgainMs);
+    return () => clearInterval(timer);
+  }, []);
+  return on ? data?.awakeFailure : undefined;
 }
 
 /** What a colleague may set there: all else is of the owner's PC. */

@@ -4,7 +4,7 @@ import { presentTexts } from '../../../../common/text/present-texts.ts';
 import { Button } from '../../controls/button.tsx';
 import { usePopover } from '../../controls/layers/use-popover.ts';
 import { Menu } from '../../controls/menus/menu.tsx';
-import { pageNow } from '../../data/page-clock.ts';
+import { pageNow } from '../../foundation/minute-clock.ts';
 import { closeTask } from '../actions/change-task.ts';
 import { giveTargets } from '../actions/give-targets.ts';
 import { MoreButton } from '../actions/more-button.tsx';

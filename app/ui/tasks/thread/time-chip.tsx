@@ -13,7 +13,7 @@ import { Popover, returnFocus } from '../../controls/layers/popover.tsx';
 import { usePopover } from '../../controls/layers/use-popover.ts';
 import { Tag } from '../../controls/tag.tsx';
 import { pageTimeZone } from '../../data/calendar/calendar-window.ts';
-import { pageNow } from '../../data/page-clock.ts';
+import { pageNow } from '../../foundation/minute-clock.ts';
 import { updateTask } from '../actions/change-task.ts';
 import { mayChange } from '../actions/todo-rules.ts';
 import { taskTimeText } from '../task-texts.ts';

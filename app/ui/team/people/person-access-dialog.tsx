@@ -69,7 +69,7 @@ export function PersonAccessDialog({ person, onClose }: { person: Person; onClos
       maxAuditEntries,
       (entry) => JSON.stringify(entry),
     );
-  const { data: history, reload } = useLoad(readHistory, [id, updatedAt, devices.length]);
+  const { data: history, error: historyError, reload } = useLoad(readHistory, [id, updatedAt, devices.length]);
   useEffect(() => void (count > historyAtOnce && reload()), [count]);
 
   async function join(chat: PersonChatRow): Promise<void> {
@@ -101,7 +101,8 @@ export function PersonAccessDialog({ person, onClose }: { person: Person; onClos
             <Button onClick={() => removePc(pc)}>Remove</Button>
           </SettingsRow>
         ))}
-        {devices.length + pcs.length === 0 && <EmptyState>No device yet.</EmptyState>}
+        {deviceList.error.value && <EmptyState>Their PCs could not be read.</EmptyState>}
+        {devices.length + pcs.length === 0 && !deviceList.error.value && <EmptyState>No device yet.</EmptyState>}
       </SettingsGroup>
       <SettingsGroup title="Chats">
         {chats.data?.map((chat) => (
@@ -120,6 +121,7 @@ export function PersonAccessDialog({ person, onClose }: { person: Person; onClos
         )}
       </SettingsGroup>
       <small>{isColleague ? listedForColleague : listedForOwner}</small>
+      {historyError && <EmptyState>The history could not be read.</EmptyState>}
       {history && history.items.length > 0 && (
         <Group title={`History${onThisPc}`}>
           <ul>

@@ -25,6 +25,7 @@ import { activeAgentList, activeAgentsById, authorName, peopleById, peopleList }
 import { pcsOfColleague } from '../../data/whose-pcs.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { canCall } from '../../foundation/link/session.ts';
+import { pageNow } from '../../foundation/minute-clock.ts';
 import { offeredAreas } from '../../foundation/page-signals.ts';
 import { goTo } from '../../foundation/routes/router.ts';
 import { FrameHeader } from '../../frame/header/frame-header.tsx';
@@ -118,7 +119,7 @@ function PersonFacts({ person }: { person: Person }) {
 /** What a colleague's own calendar holds next. */
 function PersonCalendar({ personId }: { personId: string }) {
   const zone = pageTimeZone.value;
-  const today = localDate(Date.now(), zone);
+  const today = localDate(pageNow(), zone);
   const { data, error } = useLoad(
     () => rpc.call('calendar.person', { id: personId, ...dayWindow(today, zone, calendarDays) }),
     [personId, today, zone],
@@ -147,5 +148,5 @@ function whenText({ startAt, endAt, allDay }: SharedEntry, zone: string): string
   const endsThen = localDate(startAt, zone) === localDate(endAt, zone);
   const end = endsThen ? clockTime(endAt, zone) : dayAndTime(endAt, zone, startAt);
   const time = allDay ? 'All day' : `${clockTime(startAt, zone)}–${end}`;
-  return `${capitalized(relativeDay(startAt, Date.now(), zone))} · ${time}`;
+  return `${capitalized(relativeDay(startAt, pageNow(), zone))} · ${time}`;
 }

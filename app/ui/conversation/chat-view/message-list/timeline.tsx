@@ -1,9 +1,7 @@
 import { Fragment } from 'preact';
 import type { LineReceipt } from '../../../../../common/chats/method-answers.ts';
 import { countOf } from '../../../../../common/text/cut-text.ts';
-import { minuteMs } from '../../../../../common/time/durations.ts';
 import { dayHeading } from '../../../controls/time-texts.ts';
-import { useNow } from '../../../controls/use-now.ts';
 import { activeMembers } from '../../../data/chats/chat-members.ts';
 import { chatsById } from '../../../data/chats/chat-store.ts';
 import type { Line } from '../../../data/lines/line.ts';
@@ -40,9 +38,8 @@ export function Timeline({ lines, receipts, unread, drafts }: TimelineProps) {
   );
 }
 
-/** At midnight "Today" becomes "Yesterday". */
 function DayHeading({ at }: { at: number }) {
-  return <p class="day-heading">{dayHeading(at, useNow(minuteMs))}</p>;
+  return <p class="day-heading">{dayHeading(at)}</p>;
 }
 
 function UnreadDivider({ count }: { count: number }) {

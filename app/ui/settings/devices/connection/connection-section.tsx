@@ -15,6 +15,7 @@ import { runOrNotify } from '../../../controls/notices/toasts.ts';
 import { runTimeLabel, shortTime } from '../../../controls/time-texts.ts';
 import { useNow } from '../../../controls/use-now.ts';
 import { usePairing, useRelay } from '../../../data/devices.ts';
+import { systemInfo } from '../../../data/load/store-state.ts';
 import { settingsValue, updateSettings } from '../../../data/settings.ts';
 import { hostedShell } from '../../../foundation/hosts.ts';
 import { pcText } from '../../../foundation/pc-text.ts';
@@ -30,6 +31,7 @@ export function ConnectionSection() {
   const now = useNow(minuteMs);
   const [isExplaining, setExplaining] = useState(false);
   const devices = settingsValue.value?.devices;
+  const noWakeHelper = systemInfo.value?.noWakeHelper;
   const address = devices?.relay ?? '';
   const openToNetwork = settingsValue.value?.pwa.enabled === true && settingsValue.value.pwa.bind === 'lan';
   return (
@@ -42,8 +44,9 @@ export function ConnectionSection() {
       />
       <SwitchRow
         label={settingLabel('devices.wakeHelper')}
-        hint="While Tamsel is closed, a small helper waits so Wake from another device and scheduled work start it again"
-        checked={devices?.wakeHelper ?? true}
+        hint={`While Tamsel is closed, a small helper waits so Wake from another device and scheduled work start it again${noWakeHelper ? ' – in the desktop app' : ''}`}
+        checked={!noWakeHelper && (devices?.wakeHelper ?? true)}
+        disabled={noWakeHelper}
         onChange={(wakeHelper) => saveSettings({ devices: { wakeHelper } })}
       />
       <SettingsRow label={settingLabel('devices.relay')} hint={meetingServerHint(address, relay, now)}>
@@ -77,13 +80,14 @@ interface SwitchRowProps {
   label: string;
   hint: string;
   checked: boolean;
+  disabled?: boolean;
   onChange(on: boolean): unknown;
 }
 
-function SwitchRow({ label, hint, checked, onChange }: SwitchRowProps) {
+function SwitchRow({ label, hint, checked, disabled = false, onChange }: SwitchRowProps) {
   return (
-    <SettingsRow label={label} hint={hint}>
-      <Switch label={label} checked={checked} disabled={!settingsValue.value} onChange={onChange} />
+    <SettingsRow label={label} hint={hint} disabled={disabled}>
+      <Switch label={label} checked={checked} disabled={disabled || !settingsValue.value} onChange={onChange} />
     </SettingsRow>
   );
 }

@@ -5,6 +5,7 @@ import type { Account, AccountState } from '../../../../../common/records/accoun
 import { hourMs } from '../../../../../common/time/durations.ts';
 import type { IconName } from '../../../controls/icon-names.ts';
 import type { Tone } from '../../../controls/tone.ts';
+import { pageNow } from '../../../foundation/minute-clock.ts';
 import { percentLeft, resetText } from './limit-readings.ts';
 import { isFreeClaudePlan } from './plans.ts';
 
@@ -18,7 +19,7 @@ const stateLooks: Record<AccountState, { label: string; tone: Tone }> = {
   unreachable: { label: 'Not running', tone: 'warn' },
 };
 
-export function stateLabel(account: Account, now = Date.now()): string {
+export function stateLabel(account: Account, now = pageNow()): string {
   if (!account.enabled) return account.hold?.reason === 'billing' ? 'Off: payment problem' : 'Switched off';
   if (lacksModel(account)) return 'No model yet';
   if (isFreeClaudePlan(account)) return 'Needs Pro or Max';

@@ -21,6 +21,7 @@ import { accountList } from '../../../data/models.ts';
 import { liveRuns } from '../../../data/organisation.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import { canCall } from '../../../foundation/link/session.ts';
+import { pageNow } from '../../../foundation/minute-clock.ts';
 import { AccountRow } from '../account-row/account-row.tsx';
 import { askToRemove } from '../accounts/account-actions.ts';
 import { accountIcon, notAnsweringText, stateLabel, stateTone } from '../accounts/account-state.ts';
@@ -41,7 +42,7 @@ export function ModelSetupList({ connections = false }: { connections?: boolean 
   const [form, setForm] = useState<OpenForm>();
   const buttons = useRef<HTMLDivElement>(null);
   const { report, scanned } = detection;
-  const accounts = orderedAccounts(accountList.value, Date.now());
+  const accounts = orderedAccounts(accountList.value, pageNow());
   const mayAdd = canCall('accounts.add');
   const addIcon = connections ? undefined : 'plus';
   // The first run shows a plan once: as its button, and then as its login.
@@ -165,7 +166,7 @@ function ConnectionRow({ account, onEnterAgain }: { account: Account; onEnterAga
       icon={accountIcon(account)}
       label={account.label}
       hint={
-        <span role="status" class={`toned tone-${problem ? 'error' : stateTone(account, Date.now())}`}>
+        <span role="status" class={`toned tone-${problem ? 'error' : stateTone(account, pageNow())}`}>
           {problem ?? stateLabel(account)}
         </span>
       }

@@ -4,6 +4,7 @@ import { keepNewest } from '../../../../../common/keep-newest.ts';
 import type { StartedCall } from '../../../../../common/methods/calls.ts';
 import type { CallRecord } from '../../../../../common/records/call.ts';
 import type { Message } from '../../../../../common/records/message.ts';
+import { brokenOffText } from '../../../data/lines/line-preview.ts';
 import { readablePart, speakablePrefix, speakableText, speakableWords } from '../../speech-text/speakable-text.ts';
 
 const latelyKept = 4;
@@ -133,7 +134,8 @@ class SpokenReplies {
     keepNewest(this.#replies, kept);
     if (known.isOver) return '';
     known.isOver = !isStreaming;
-    const words = state === 'failed' ? meta.error || failedText : speakableWords(state === 'stopped' ? '' : body);
+    const failure = meta.error ? brokenOffText({ state, meta }) : failedText;
+    const words = state === 'failed' ? failure : speakableWords(state === 'stopped' ? '' : body);
     const text = readablePart(words);
     const sayable = !isStreaming ? text : meta.call?.voice === 'talker' ? speakablePrefix(text) : '';
     known.stretch = body.length / (words.length || 1);

@@ -51,7 +51,7 @@ function ModelTooSmall({ message }: { message: Line }) {
         )}
         <RetryButton message={message} />
       </div>
-      {meta.error && <Fold label="Details">{meta.error}</Fold>}
+      {meta.error && <Fold label="Details">{brokenOffText(message)}</Fold>}
     </div>
   );
 }
