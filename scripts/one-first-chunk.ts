@@ -1,3 +1,4 @@
+import { readFileSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { dirname, join, relative, resolve } from 'node:path';
 import type { Plugin } from 'esbuild';
@@ -52,7 +53,10 @@ export function oneFirstChunk(entry: string, known: () => KnownChunks): Plugin {
   };
 }
 
-/** What is an instance of a class is asked by that very class. */
+/** Classes, symbols and what a file keeps for itself are told apart by being the very same. */
 function mayBeTwice(name: string): boolean {
-  return name.startsWith('common/') && name !== 'common/errors.ts';
+  return (
+    name.startsWith('common/') &&
+    !/^(export )?(abstract class|class|let) |\bSymbol\(/m.test(readFileSync(join(projectDir, name), 'utf8'))
+  );
 }
