@@ -1,8 +1,38 @@
 import { humanId } from '../ids.ts';
-import type { ChatSettings } from '../records/conversation.ts';
+import type { JsonObject } from '../json.ts';
+import type { chatSettings } from '../records/chat-columns.ts';
+import { type ChatSettings, chatNotificationLevels } from '../records/conversation.ts';
+
+type Settings = typeof chatSettings;
+type Own = { [Name in keyof Settings]: Settings[Name] extends { own: true } ? Name : never }[keyof Settings];
+/** Where a chat stands in somebody's list is no such choice: `setChatParent` sees to it. */
+type OwnChoice = Exclude<Own, 'parentId'>;
+
+/** Each of them, also what is not set. */
+export type OwnChoices = { [Name in OwnChoice]: ChatSettings[Name] | undefined };
+
+/** The settings of a chat that each person chooses for themselves, with how what another PC says of them is read. */
+const readers: { [Name in OwnChoice]: (value: unknown) => ChatSettings[Name] } = {
+  notifications: (value) => chatNotificationLevels.find((level) => level === value),
+  sound: (value) => (typeof value === 'boolean' ? value : undefined),
+};
+
+export const ownChoiceNames = Object.keys(readers) as OwnChoice[];
+
+export function ownChoices(settings: Partial<OwnChoices>): OwnChoices {
+  return Object.fromEntries(ownChoiceNames.map((name) => [name, settings[name]])) as OwnChoices;
+}
+
+export function readOwnChoices(sent: JsonObject): OwnChoices {
+  return Object.fromEntries(ownChoiceNames.map((name) => [name, readers[name](sent[name])])) as OwnChoices;
+}
+
+export function withoutOwnChoices(settings: ChatSettings): ChatSettings {
+  return Object.fromEntries(Object.entries(settings).filter(([name]) => !Object.hasOwn(readers, name)));
+}
 
 /** What everybody has for themselves in a chat, on all their devices. */
-export interface OwnInChat extends Pick<ChatSettings, 'notifications' | 'sound'> {
+export interface OwnInChat extends Partial<OwnChoices> {
   pinned?: boolean;
   /** Off their list. Without it they see the chat where the owner has it: in the archive, or under another chat. */
   archivedAt?: number;

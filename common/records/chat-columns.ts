@@ -9,8 +9,13 @@ interface Setting<Value, By extends 'people' | 'app'> extends Field {
 }
 
 /** People set it by `chats.update`: `common/methods/chat-settings-field.ts` then asks for its bound. */
-function people<Value>(field: Field): Setting<Value, 'people'> {
+function people<Value>(field: Field & { own?: never }): Setting<Value, 'people'> {
   return field;
+}
+
+/** Each person sets it for themselves alone: `common/chats/own-in-chat.ts` then asks how it is read. */
+function each<Value>(field: Field = {}): Setting<Value, 'people'> & { own: true } {
+  return { ...own, ...field };
 }
 
 /** Only the app sets it, or a method of its own. */
@@ -44,15 +49,15 @@ export const chatSettings = {
   mailboxes: app<{ id: string; name: string }[]>(single),
   /** It goes on in a messenger, where others than the person may read along. The bridge is known to one PC alone. */
   bridged: app<true>(single),
-  parentId: people<string>({ own: true, member: 'read' }),
+  parentId: each<string>(read),
   namedBy: app<string>(single),
   /** The stored file of the chat's picture. */
   image: people<string>(read),
   /** "auto" is stored as absence; "events" is the earlier word for "mentions". */
   replyModes: app<ByAgent<ReplyMode | 'events'>>(single),
   /** Read it through `chatLevel`. */
-  notifications: people<ChatNotifications>(own),
-  sound: people<boolean>(own),
+  notifications: each<ChatNotifications>(),
+  sound: each<boolean>(),
   /** What people added later may read: the lines from their joining on (the default), or all. */
   history: people<'join' | 'full'>(read),
   // The model choice for an agent's next answer; the line that addresses the agent takes it along.

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { humanId, newId } from '../../common/ids.ts';
+import { callers, callMethod } from '../../tests/support/call-method.ts';
 import { toolsOf } from '../../tests/support/call-tool.ts';
 import { ownersStop, settled } from '../../tests/support/test-turns.ts';
 import { colleaguesBehind, noteColleagues } from '../visibility/colleague-turn.ts';
@@ -126,6 +127,7 @@ test('parts stop with all agent work, with their agent and with their chat, and 
 
 test('an agent that stops its own parts still hears of them; whoever else does ends the group', async () => {
   const { services, ben, origin, split, states, stored, next } = await benSplits();
+  services.settings.update({ security: { mode: 'trust' } });
   const [own, others] = [split(['Hotels']), split(['Trains', 'Food'])];
   await origin.end('They are on it.');
   for (const _ of [1, 2, 3]) await next();
@@ -134,10 +136,8 @@ test('an agent that stops its own parts still hears of them; whoever else does e
     'running: stopped running',
     'Stopped by a colleague.',
   ]);
-  expect([
-    services.splits.stop({ groupId: own.id }, ben),
-    services.splits.stop({ groupId: others.id }, humanId),
-  ]).toEqual([1, 1]);
+  expect(await callMethod(services, 'splits.stop', { groupId: own.id }, callers.agent(ben))).toEqual({ stopped: 1 });
+  expect(await callMethod(services, 'splits.stop', { groupId: others.id })).toEqual({ stopped: 1 });
   expect([states(own), states(others)]).toEqual(['settled: stopped', 'stopped: stopped stopped']);
   expect((await next()).text).toMatch(/### #1 Hotels – stopped – Stopped by its agent\./);
 });

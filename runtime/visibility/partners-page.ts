@@ -1,7 +1,7 @@
 // The page of every PC calls its own person "human". At a partner's PC the records call the owner so, and the partner by the id of
 // their entry: what the page asks and reads there is put into its words at this one place.
 import { isDirectChat } from '../../common/chats/direct-pair.ts';
-import { ownInChat, parentFor } from '../../common/chats/own-in-chat.ts';
+import { ownChoices, ownInChat, parentFor } from '../../common/chats/own-in-chat.ts';
 import type { EachField } from '../../common/columns.ts';
 import { humanId, ownerEntryId } from '../../common/ids.ts';
 import { asObject, isPlainObject, type JsonObject } from '../../common/json.ts';
@@ -78,7 +78,8 @@ export class PartnersPage {
     const isOthers = isDirectChat(chat) && !member;
     const store = new ConversationStore(this.services.db);
     const settings = store.get(chat.id)?.settings ?? {};
-    const { pinned = false, archivedAt = chat.archivedAt, notifications, sound } = ownInChat(settings, this.personId);
+    const own = ownInChat(settings, this.personId);
+    const { pinned = false, archivedAt = chat.archivedAt } = own;
     const parentId = parentFor(settings, this.personId);
     return {
       ...chat,
@@ -88,8 +89,7 @@ export class PartnersPage {
       pinned,
       settings: {
         ...chat.settings,
-        notifications,
-        sound,
+        ...ownChoices(own),
         parentId: parentId && store.has(parentId) ? parentId : undefined,
         ...(isOthers && { hiddenFromList: true }),
       },

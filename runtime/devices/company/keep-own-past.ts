@@ -1,5 +1,5 @@
 import { orderedPair } from '../../../common/chats/direct-pair.ts';
-import { type OwnInChat, ownInChatPatch } from '../../../common/chats/own-in-chat.ts';
+import { type OwnInChat, ownChoices, ownInChatPatch, withoutOwnChoices } from '../../../common/chats/own-in-chat.ts';
 import { type EachField, jsonObject, toJson } from '../../../common/columns.ts';
 import { humanId } from '../../../common/ids.ts';
 import type { ChatSettings } from '../../../common/records/conversation.ts';
@@ -57,14 +57,14 @@ export function keepOwnPast({ db, kv, clock, pcs, bus }: Pick<Services, 'db' | '
       { person, pc: pcs.self()?.id ?? null },
     );
     for (const row of db.all('SELECT id, pinned, settings FROM conversations')) {
-      const { notifications, sound, ...settings } = jsonObject<ChatSettings>(row.settings) ?? {};
+      const settings = jsonObject<ChatSettings>(row.settings) ?? {};
       const pinned = row.pinned === 1 || undefined;
       // What they had put away stays so for everybody: it is of no interest to the owner.
       const places = { archivedAt: undefined, parentId: undefined };
-      const own = { notifications, sound, pinned, at: undefined, ...places } satisfies EachField<OwnInChat>;
+      const own = { ...ownChoices(settings), pinned, at: undefined, ...places } satisfies EachField<OwnInChat>;
       if (Object.values(own).every((value) => value === undefined)) continue;
       db.run('UPDATE conversations SET pinned = 0, settings = ? WHERE id = ?', [
-        toJson({ ...settings, ...ownInChatPatch(person, own) }),
+        toJson({ ...withoutOwnChoices(settings), ...ownInChatPatch(person, own) }),
         String(row.id),
       ]);
     }

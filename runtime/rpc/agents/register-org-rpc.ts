@@ -26,7 +26,7 @@ import { agentsFor, spacesFor } from '../../visibility/company-lists.ts';
 import { agentForColleague, spaceForColleague } from '../../visibility/visible-agents.ts';
 import { endBegunWork } from '../../work-stop/end-stopped-work.ts';
 import { type ChatCallerView, chatCallerOf } from '../callers/chat-caller.ts';
-import { colleagueCallerOf, personOfCall, readerOfCall } from '../callers/who-calls.ts';
+import { colleagueCallerOf, readerOfCall, signerOfCall } from '../callers/who-calls.ts';
 import { type Handler, registrar } from '../registrar.ts';
 import { checkAvatarImage } from './check-avatar-image.ts';
 
@@ -168,8 +168,8 @@ const listRunItems: Handler<'runs.items'> = ({ runId }, { services }) =>
   services.runs.get(runId) ? services.runs.items(runId) : throwNotFound('Run', { runId });
 
 const cancelRun: Handler<'runs.cancel'> = async ({ runId, agentId, chatId }, context) => {
-  const { services, scope } = context;
-  const by = callingAgentId(scope) ?? personOfCall(context);
+  const { services } = context;
+  const by = signerOfCall(context);
   const stop = { by, at: services.clock.now(), kind: 'turn' } as const;
   const over = await cancelRunAnywhere(services, runId, stop, agentId && chatId ? { agentId, chatId } : undefined);
   return over ? { ok: true } : throwNotFound('Run', { runId });

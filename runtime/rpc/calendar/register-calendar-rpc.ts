@@ -8,7 +8,7 @@ import { dayMs } from '../../../common/time/durations.ts';
 import { calendarWho, isRoomId, roomIdOf } from '../../calendar/who/calendar-who.ts';
 import { listTargetCalendar } from '../../calendar/who/target-calendar.ts';
 import { refuseFlood } from '../../visibility/bring-limit.ts';
-import { colleagueCallerOf, personOfCall } from '../callers/who-calls.ts';
+import { colleagueCallerOf, personOfCall, signerOfCall } from '../callers/who-calls.ts';
 import { type Handler, registrar } from '../registrar.ts';
 
 const maxListDays = 62;
@@ -29,12 +29,12 @@ const addEntry: Handler<'calendar.add'> = (params, context) => {
 
 const moveEntry: Handler<'calendar.move'> = ({ id, startAt, endAt, rev }, context) => {
   checkEndAt(startAt, endAt);
-  const by = callingAgentId(context.scope) ?? personOfCall(context);
+  const by = signerOfCall(context);
   return context.services.calendar.move(id, startAt, endAt, rev, by);
 };
 
 const removeEntry: Handler<'calendar.remove'> = ({ id }, context) => {
-  context.services.calendar.remove(id, callingAgentId(context.scope) ?? personOfCall(context));
+  context.services.calendar.remove(id, signerOfCall(context));
   return { ok: true };
 };
 

@@ -1,7 +1,7 @@
 import { OstrelError } from '../../../common/errors.ts';
 import { humanId } from '../../../common/ids.ts';
 import type { Person } from '../../../common/records/person.ts';
-import type { ExternalScope } from '../../../common/rpc.ts';
+import { callingAgentId, type ExternalScope } from '../../../common/rpc.ts';
 import { cleanLine, firstChars } from '../../../common/text/cut-text.ts';
 import { externalSendOnly, externalTokenLive } from '../../org/external/external-agent-auth.ts';
 import type { RpcContext } from '../../server/rpc/rpc-context.ts';
@@ -17,6 +17,11 @@ export function personOfCall({ scope, services }: Pick<RpcContext, 'scope' | 'se
   if (!scope.agentId) return services.pcs.person();
   const run = scope.runId === undefined ? undefined : services.runs.get(scope.runId);
   return run ? leaderOfWork(services, run) : humanId;
+}
+
+/** By whom a change is said to be: an agent's `ot` signs with the agent, not with the one it acts for. */
+export function signerOfCall(context: Pick<RpcContext, 'scope' | 'services'>): string {
+  return callingAgentId(context.scope) ?? personOfCall(context);
 }
 
 /** The colleague who calls; nothing for any other caller. Refuses once their access has ended. */

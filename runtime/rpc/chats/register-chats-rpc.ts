@@ -1,7 +1,14 @@
 import { isAbsolute, resolve } from 'node:path';
 import { lastActivity } from '../../../common/chats/chat-list-rules.ts';
 import type { SearchHit } from '../../../common/chats/method-answers.ts';
-import { type OwnInChat, ownInChat, ownInChatPatch, withoutOwn } from '../../../common/chats/own-in-chat.ts';
+import {
+  type OwnInChat,
+  ownChoices,
+  ownInChat,
+  ownInChatPatch,
+  withoutOwn,
+  withoutOwnChoices,
+} from '../../../common/chats/own-in-chat.ts';
 import { dropUndefined, type EachField } from '../../../common/columns.ts';
 import { OstrelError, throwNotFound } from '../../../common/errors.ts';
 import { sentOf } from '../../../common/fields/fields.ts';
@@ -159,17 +166,16 @@ const updateChat: Handler<'chats.update'> = (params, context) => {
   const shown = (chat: Conversation) => ({ ...chat, settings: withoutOwn(chat.settings) });
   if (person === humanId) return shown(services.chats.update(id, { title, pinned, settings }, person));
   // The chat's are the owner's.
-  const { notifications, sound, ...companys } = settings;
   const before = ownInChat(services.chats.require(id).settings, person);
   const own = {
     archivedAt: before.archivedAt,
     parentId: before.parentId,
     pinned: pinned ?? before.pinned,
-    notifications: 'notifications' in settings ? notifications : before.notifications,
-    sound: 'sound' in settings ? sound : before.sound,
+    ...ownChoices({ ...before, ...settings }),
     at: undefined,
   } satisfies EachField<OwnInChat>;
-  return shown(services.chats.update(id, { title, settings: { ...companys, ...ownInChatPatch(person, own) } }, person));
+  const companys = { ...withoutOwnChoices(settings), ...ownInChatPatch(person, own) };
+  return shown(services.chats.update(id, { title, settings: companys }, person));
 };
 
 const archiveChat: Handler<'chats.archive'> = ({ id }, context) => {

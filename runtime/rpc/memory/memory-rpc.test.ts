@@ -1,7 +1,8 @@
 import { expect, test, vi } from 'vitest';
-import { callMethod } from '../../../tests/support/call-method.ts';
+import { callers, callMethod } from '../../../tests/support/call-method.ts';
 import { addColleague } from '../../../tests/support/colleague.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
+import { rememberingCompany } from '../../memory/memory.test-support.ts';
 
 test("a chat's notes count their saves, the last write wins, and each reader gets the writer in their own naming", async () => {
   const { services, mara, chat, heard } = await testCompany();
@@ -50,6 +51,16 @@ test('remembering a message again corrects what was kept of it, and adds only an
     ['Reason: Thanking for customers', 'Warm'],
     ['Style: Plain', 'Plain'],
   ]);
+});
+
+test('the log says who had a memory forgotten: the person, or an agent', async () => {
+  const { services, mara, note } = await rememberingCompany();
+  const info = vi.spyOn(services.log, 'info');
+  for (const scope of [callers.agent(mara), callers.window]) {
+    await callMethod(services, 'knowledge.forget', { id: note('Tone', 'Short mails'), confirm: true }, scope);
+  }
+  const forgotten = info.mock.calls.filter(([message]) => message === 'knowledge forgotten');
+  expect(forgotten.map(([, details]) => details?.by)).toEqual([mara, 'human']);
 });
 
 test('provider histories are purged only with confirm', async () => {

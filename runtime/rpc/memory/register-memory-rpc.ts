@@ -1,13 +1,12 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import { rejectParam } from '../../../common/fields/params.ts';
-import { humanId } from '../../../common/ids.ts';
 import { knowledgeMethods } from '../../../common/methods/knowledge.ts';
 import { skillMethods } from '../../../common/methods/skills.ts';
 import { forgetEverywhere } from '../../memory/knowledge/forget-everywhere.ts';
 import { notesToShare, shareNotes } from '../../memory/knowledge/share-notes.ts';
 import { rememberMessage } from '../../memory/references.ts';
 import { findNotesByWords } from '../../memory/search/find-by-words.ts';
-import { personOfCall } from '../callers/who-calls.ts';
+import { personOfCall, signerOfCall } from '../callers/who-calls.ts';
 import { type Handler, registrar } from '../registrar.ts';
 
 const getSkills: Handler<'skills.list'> = ({ every }, { services: { skills } }) => {
@@ -61,9 +60,9 @@ const shareKnowledge: Handler<'knowledge.share'> = (params, { services }) => {
   return { ok: true };
 };
 
-const forgetKnowledge: Handler<'knowledge.forget'> = async (params, { services }) => {
+const forgetKnowledge: Handler<'knowledge.forget'> = async (params, context) => {
   if (!params.confirm) rejectParam('confirm', 'true (forgetting deletes every version and cannot be undone)');
-  return { ok: true, ids: await forgetEverywhere(services, params.id, humanId) };
+  return { ok: true, ids: await forgetEverywhere(context.services, params.id, signerOfCall(context)) };
 };
 
 const rememberReference: Handler<'references.remember'> = (params, context) =>

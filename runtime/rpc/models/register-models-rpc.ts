@@ -5,7 +5,7 @@ import { modelMethods } from '../../../common/methods/models.ts';
 import { canBeOff, modelUses } from '../../../common/models/model-uses.ts';
 import { routingOf } from '../../../common/models/routing-choice.ts';
 import { routingForUse } from '../../../common/models/routing-for-use.ts';
-import { callingAgentId, isTrustedScope } from '../../../common/rpc.ts';
+import { isTrustedScope } from '../../../common/rpc.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import { abilitiesReport } from '../../models/abilities/abilities-report.ts';
 import { ownPolicy } from '../../models/routing/policy/effective-policy.ts';
@@ -15,7 +15,7 @@ import { changeModels, changeModelsIfInReach } from '../../sync/far/agent-models
 import { agentStanding } from '../../turns/route/route-plan.ts';
 import { ownThread } from '../../visibility/companys-leader.ts';
 import { modelForColleague } from '../../visibility/records-for-others.ts';
-import { personOfCall, requireColleague } from '../callers/who-calls.ts';
+import { requireColleague, signerOfCall } from '../callers/who-calls.ts';
 import { type Handler, registrar } from '../registrar.ts';
 
 const listModels: Handler<'models.list'> = async ({ refresh, look }, { services: { catalog, log } }) => {
@@ -79,7 +79,7 @@ const setPolicy: Handler<'models.setPolicy'> = async (
       },
     );
   }
-  setModelPolicy(services, { agentId, conversationId }, policy, callingAgentId(scope) ?? personOfCall(context));
+  setModelPolicy(services, { agentId, conversationId }, policy, signerOfCall(context));
   // Else the agent goes over to its pinned model with its next context.
   const { pin: modelId } = now && agentId ? ownPolicy(services.agents.require(agentId)) : {};
   if (agentId && modelId) await changeModelsIfInReach(services, agentId, { step: 'go-over', modelId });

@@ -1,6 +1,5 @@
 import { existsSync } from 'node:fs';
 import { throwBadRequest } from '../../../common/errors.ts';
-import { humanId } from '../../../common/ids.ts';
 import { trimmed } from '../../../common/json.ts';
 import { agentFolderMethods } from '../../../common/methods/agent-folder.ts';
 import { textMethods } from '../../../common/methods/texts.ts';
@@ -13,7 +12,6 @@ import {
 import type { Agent } from '../../../common/records/agent.ts';
 import { humanTextMax } from '../../../common/records/agent-folder-info.ts';
 import type { TextEntry, TextFeedState } from '../../../common/records/text-entry.ts';
-import { callingAgentId } from '../../../common/rpc.ts';
 import { trustAgreements } from '../../../common/security/security-topics.ts';
 import { firstLine } from '../../../common/text/cut-text.ts';
 import { presentTexts } from '../../../common/text/present-texts.ts';
@@ -26,6 +24,7 @@ import { type AgentNeed, switchUnlessSelf } from '../../security/agent-need.ts';
 import type { Services } from '../../services.ts';
 import { agentFiles } from '../../storage/agent-folder.ts';
 import { ownerReads } from '../../visibility/readers.ts';
+import { signerOfCall } from '../callers/who-calls.ts';
 import { type Handler, registrar } from '../registrar.ts';
 import {
   agentTextEntries,
@@ -103,8 +102,9 @@ const checkTextFeed: Handler<'texts.check'> = async (_, { services }) => {
 
 const trustPrefix = 'security/trust/';
 
-const setAgentText: Handler<'agents.setText'> = ({ agentId, id, text: sent, over }, { services, scope }) => {
-  const by = callingAgentId(scope) ?? humanId;
+const setAgentText: Handler<'agents.setText'> = ({ agentId, id, text: sent, over }, context) => {
+  const { services } = context;
+  const by = signerOfCall(context);
   const agent = requireExistingAgent(services, agentId);
   const stored = over === undefined ? undefined : agentTextEntries(services, agent).find((entry) => entry.id === id);
   const text = readPlainText(besideOthers(sent, over, stored?.text ?? ''));

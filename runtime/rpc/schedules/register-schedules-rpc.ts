@@ -15,7 +15,7 @@ import type { Services } from '../../services.ts';
 import { messageSchedulePayload, scheduleTitle } from '../../tasks/schedules/message-schedule-payload.ts';
 import type { SchedulePatch } from '../../tasks/schedules/schedule-edits.ts';
 import { plannedMessageForAgent } from '../../visibility/records-for-others.ts';
-import { personOfCall } from '../callers/who-calls.ts';
+import { signerOfCall } from '../callers/who-calls.ts';
 import { type Handler, registrar } from '../registrar.ts';
 
 const listSchedules: Handler<'schedules.list'> = (
@@ -41,7 +41,7 @@ const updateSchedule: Handler<'schedules.update'> = (params, context) => {
   const schedule = services.scheduler.require(params.id);
   // An agent acts as itself here as in its tools, or it could lift the person's pause.
   const agentId = callingAgentId(scope);
-  const by = agentId ?? personOfCall(context);
+  const by = signerOfCall(context);
   if (params.open !== undefined) {
     refuseOthersWords(schedule, { payload: {} }, by);
     return services.scheduler.holdOpen(schedule.id, params.open);

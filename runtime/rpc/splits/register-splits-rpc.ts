@@ -1,7 +1,7 @@
 import { throwNotFound } from '../../../common/errors.ts';
 import { rejectParam } from '../../../common/fields/params.ts';
-import { humanId } from '../../../common/ids.ts';
 import { splitMethods } from '../../../common/methods/splits.ts';
+import { signerOfCall } from '../callers/who-calls.ts';
 import { type Handler, registrar } from '../registrar.ts';
 
 const listSplits: Handler<'splits.list'> = (params, { services: { agents, splits } }) => {
@@ -12,13 +12,14 @@ const listSplits: Handler<'splits.list'> = (params, { services: { agents, splits
 const getSplit: Handler<'splits.get'> = ({ id }, { services }) =>
   services.splits.get(id) ?? throwNotFound('Split', { id });
 
-const stopSplit: Handler<'splits.stop'> = (params, { services: { splits } }) => {
+const stopSplit: Handler<'splits.stop'> = (params, context) => {
+  const { splits } = context.services;
   const { id, groupId } = params;
   if (!id && !groupId) rejectParam('id', 'a split id or a groupId');
   const group = id ? splits.get(id)?.group : splits.list({ groupId })[0];
   if (!group) throwNotFound(id ? 'Split' : 'Split group', id ? { id } : { groupId });
   if (groupId && group.id !== groupId) rejectParam('groupId', 'the group of that split');
-  return { stopped: splits.stop(id ? { splitId: id } : { groupId: group.id }, humanId) };
+  return { stopped: splits.stop(id ? { splitId: id } : { groupId: group.id }, signerOfCall(context)) };
 };
 
 export const registerSplitsRpc = registrar(splitMethods, {

@@ -1,10 +1,18 @@
 import { isDeepStrictEqual } from 'node:util';
-import { type OwnInChat, ownInChat, ownInChatPatch, ownSetting } from '../../../common/chats/own-in-chat.ts';
+import {
+  type OwnChoices,
+  ownChoiceNames,
+  ownChoices,
+  ownInChat,
+  ownInChatPatch,
+  ownSetting,
+  readOwnChoices,
+} from '../../../common/chats/own-in-chat.ts';
 import { jsonObject } from '../../../common/columns.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { humanId } from '../../../common/ids.ts';
 import { asNumber, asObject, isPlainObject, type JsonObject } from '../../../common/json.ts';
-import { type ChatSettings, chatNotificationLevels } from '../../../common/records/conversation.ts';
+import type { ChatSettings } from '../../../common/records/conversation.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import { isUnknownPeerMethod } from '../../devices/link/unknown-peer-method.ts';
 import type { Services } from '../../services.ts';
@@ -29,7 +37,7 @@ const sections = ['notifications', 'calls'] as const;
 interface Choices {
   settings: Record<(typeof sections)[number], JsonObject>;
   /** Of the company's chats. */
-  chats: Record<string, Pick<OwnInChat, 'notifications' | 'sound'>>;
+  chats: Record<string, OwnChoices>;
   /** When each was chosen: they may have several PCs. Versions before 0.3.62 don't say. */
   at: Record<(typeof sections)[number] | 'chats', Record<string, number>>;
 }
@@ -67,8 +75,7 @@ export function tellOwnNotices(services: Needs): () => void {
   const stops = [
     bus.on('settings.updated', tellSoon),
     bus.on('conversation.upserted', ({ id, settings }) => {
-      const { notifications, sound } = known?.chats[id] ?? {};
-      const isSame = settings.notifications === notifications && settings.sound === sound;
+      const isSame = isDeepStrictEqual(ownChoices(settings), ownChoices(known?.chats[id] ?? {}));
       if (!isSame && companyPcOf(services, id)) tellSoon();
     }),
     sync.links.join({
@@ -99,17 +106,16 @@ function choicesHere(services: Needs): Choices {
   };
   const ownIn = (section: (typeof sections)[number]) =>
     pick({ ...settings.get()[section] } as JsonObject, ownSettingsIn(section));
-  const rows = db.all(`SELECT id, settings FROM conversations
-    WHERE settings ->> '$.notifications' IS NOT NULL OR settings ->> '$.sound' IS NOT NULL ORDER BY id`);
+  const isAnySet = ownChoiceNames.map((name) => `settings ->> '$.${name}' IS NOT NULL`).join(' OR ');
+  const rows = db.all(`SELECT id, settings FROM conversations WHERE ${isAnySet} ORDER BY id`);
   const ids = companysAmong(
     { kv },
     'conversations',
     rows.map(({ id }) => String(id)),
   );
-  const set = rows.flatMap(({ id, settings: stored }) => {
-    const { notifications: level, sound } = jsonObject<ChatSettings>(stored) ?? {};
-    return ids.has(String(id)) ? [[String(id), { notifications: level, sound }] as const] : [];
-  });
+  const set = rows
+    .filter(({ id }) => ids.has(String(id)))
+    .map((row) => [String(row.id), ownChoices(jsonObject<ChatSettings>(row.settings) ?? {})] as const);
   const chats = Object.fromEntries(set.slice(0, maxChats));
   const [notifications, calls] = [ownIn('notifications'), ownIn('calls')];
   return {
@@ -151,16 +157,12 @@ function takeChoices(services: Needs, deviceId: string, { settings: chosen, chat
   for (const id of new Set(named.slice(0, 2 * maxChats))) {
     const settings = chats.isMember(id, person.id) ? chats.get(id)?.settings : undefined;
     if (!settings) continue;
-    const { notifications: level, sound } = asObject(wanted[id]);
-    const own = {
-      notifications: chatNotificationLevels.find((each) => each === level),
-      sound: typeof sound === 'boolean' ? sound : undefined,
-      at: times ? times[id] : clock.now(),
-    };
+    const chosenThere = readOwnChoices(asObject(wanted[id]));
+    const at = times ? times[id] : clock.now();
     const before = ownInChat(settings, person.id);
-    const isChange = before.notifications !== own.notifications || before.sound !== own.sound;
-    if (isChange && (own.at ?? 0) > (before.at ?? Number.NEGATIVE_INFINITY))
-      chats.update(id, { settings: ownInChatPatch(person.id, own) }, humanId);
+    const isChange = !isDeepStrictEqual(ownChoices(before), chosenThere);
+    if (isChange && (at ?? 0) > (before.at ?? Number.NEGATIVE_INFINITY))
+      chats.update(id, { settings: ownInChatPatch(person.id, { ...chosenThere, at }) }, humanId);
   }
   return { ok: true };
 }
