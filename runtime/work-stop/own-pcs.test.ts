@@ -112,7 +112,7 @@ test('of Stop and Resume the later press holds everywhere, whoever was away or r
       const { workStop } = pcs[name];
       if (what === 'restart') restart(name);
       else if (what === 'away' || what === 'back') await link(name, what === 'back');
-      else if (workStop.stopped !== (what === 'stop')) {
+      else if (what === 'stop' || workStop.stopped) {
         await workStop[what]();
         last = what === 'stop';
       }
@@ -143,6 +143,10 @@ test('a stop that was left to a sleeping company is as old as its press: who res
     await pcs.Home.workStop.resume();
   };
   expect(await sleepThrough(stopAndResume)).toEqual([]);
+  expect(await sleepThrough(() => {})).toEqual([...names]);
+  // It was stopped before it slept, and has yet to hear of the Resume that came between.
+  await link('Laptop', false);
+  await pcs.Home.workStop.resume();
   expect(await sleepThrough(() => {})).toEqual([...names]);
 });
 

@@ -123,9 +123,9 @@ export class WorkStopSwitch {
     this.#stop = kv.get<StopOfAll>(...stopPlace);
     this.#resumedAt = kv.get<number>(...resumedPlace) ?? 0;
     const leftAt = leftStopAt(paths.data);
-    if (leftAt !== undefined && !this.#stop) {
+    if (leftAt !== undefined) {
       // All that this PC has heard of was before. On the person's others, they may have pressed Resume since.
-      this.#stop = { at: Math.max(this.#lastPress().at + 1, leftAt) };
+      this.#stop = { ...this.#stop, at: Math.max(this.#lastPress().at + 1, leftAt) };
       kv.set(...stopPlace, this.#stop, this.#stop.at);
     }
     dropLeftStop(paths.data);
@@ -159,10 +159,14 @@ export class WorkStopSwitch {
     };
   }
 
-  /** `from`: the name of the device that asked, when it is not this PC. Pressed again, it tries the PCs it didn't reach. */
+  /**
+   * `from`: the name of the device that asked, when it is not this PC. Pressed again, it tries the PCs it didn't reach, and is
+   * later than a Resume that this PC has yet to hear of.
+   */
   async stop(from?: string): Promise<WorkState> {
     if (this.isClosed) return this.current();
-    const ending = this.#stop ? undefined : this.#end(byPerson, { at: this.#pressedAt(), from });
+    const at = this.#pressedAt();
+    const ending = this.#stop ? this.#keepTime(at) : this.#end(byPerson, { at, from });
     await Promise.all([ending, this.#pcs.tell()]);
     return this.#announce();
   }
@@ -271,14 +275,16 @@ export class WorkStopSwitch {
     if (stopped && !this.#stop)
       void guardedAsync(this.services.log, 'agent work not ended', () => this.#end(byPerson, { at, from }));
     else if (!stopped && this.#stop) this.#lift({ at, from });
-    else guarded(this.services.log, 'press of Stop or Resume not kept', () => this.#keepTime(at));
+    else this.#keepTime(at);
   }
 
   /** It stands as it did, by a later press. */
   #keepTime(at: number): void {
-    const { kv } = this.services;
-    if (this.#stop) kv.set(...stopPlace, Object.assign(this.#stop, { at }), at);
-    else kv.set(...resumedPlace, (this.#resumedAt = at), at);
+    const { kv, log } = this.services;
+    guarded(log, 'press of Stop or Resume not kept', () => {
+      if (this.#stop) kv.set(...stopPlace, Object.assign(this.#stop, { at }), at);
+      else kv.set(...resumedPlace, (this.#resumedAt = at), at);
+    });
   }
 
   #lastPress(): Press {

@@ -37,7 +37,9 @@ export function clearReadNotices({
       const id = notice.taskId ?? notice.conversationId;
       if (!id) return;
       lastOf.delete(id);
-      if (notice.taskId && !noticeKinds[notice.kind].goesWithTask) return;
+      // Of what no unread line tells, nobody sees when it was read.
+      const isFollowed = notice.taskId ? noticeKinds[notice.kind].goesWithTask : !hasReadAll(db, id, pcs.person());
+      if (!isFollowed) return;
       lastOf.set(id, notice);
       const [oldest] = lastOf.keys();
       if (lastOf.size > maxNotices && oldest) lastOf.delete(oldest);

@@ -66,8 +66,10 @@ test('a PC that refuses to stay awake says why, until it does', async () => {
   host.emitPower('ac');
   expect(keepAwake.failure).toBe('No bus.');
   refused.mockRestore();
-  host.emitPower('resume');
-  expect(keepAwake.failure).toBeUndefined();
+  for (const event of ['resume', 'battery'] as const) {
+    host.emitPower(event);
+    expect(keepAwake.failure).toBeUndefined();
+  }
 });
 
 test.each([

@@ -112,6 +112,8 @@ export class KeepAwake {
   #hold(why: Why | undefined): void {
     const { host } = this.services;
     if (!why) {
+      // It was held until now.
+      if (this.#release) this.#failure = undefined;
       this.#release?.();
       this.#release = undefined;
     } else if (!this.#release) {
