@@ -54,7 +54,7 @@ export const fieldKindAliases = wordTable<FormFieldKind>([
   ['longtext', 'textarea multiline'],
   ['secret', 'password token apikey api_key'],
   ['toggle', 'checkbox boolean bool'],
-  ['select', 'dropdown choice'],
+  ['select', 'dropdown choice radio'],
   ['number', 'int integer'],
   ['date', 'datetime'],
   ['url', 'link'],

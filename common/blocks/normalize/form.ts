@@ -1,28 +1,36 @@
 import { eachField } from '../../columns.ts';
 import { isPlainObject, type JsonObject } from '../../json.ts';
 import { firstChars } from '../../text/cut-text.ts';
-import { type FormField, formFieldKinds } from '../block.ts';
+import { quoted } from '../../text/wording.ts';
+import { type BlockWarning, type FormField, formFieldKinds } from '../block.ts';
 import { fieldKindAliases } from '../catalog/aliases.ts';
 import { blockIdSlug, firstText, looseBoolean, objectList, scalarText, scalarTexts } from '../values/loose-values.ts';
 import type { Draft, Normalized } from './normalizer.ts';
 
 const maxDomainChars = 300;
 
-export function form(block: Draft<'form'>, source: JsonObject): Normalized<'form'> {
-  const fields = objectList(block.fields ?? source.inputs, 'label').map(readField);
+export function form(block: Draft<'form'>, source: JsonObject, warnings: BlockWarning[]): Normalized<'form'> {
+  const fields = objectList(block.fields ?? source.inputs, 'label').map((entry) => readField(entry, warnings));
   return { ...block, fields: withOwnNames(fields.filter(({ label }) => label)) };
 }
 
-function readField(entry: JsonObject): FormField {
+function readField(entry: JsonObject, warnings: BlockWarning[]): FormField {
   const label = firstText(entry, ['label', 'name', 'title']) ?? '';
   const kindWord = firstText(entry, ['kind', 'type'])?.toLowerCase() ?? '';
-  const kind = formFieldKinds.find((known) => known === kindWord) ?? fieldKindAliases.get(kindWord) ?? 'text';
+  const options = Array.isArray(entry.options) ? scalarTexts(entry.options.map(optionLabel)) : undefined;
+  const known = formFieldKinds.find((kind) => kind === kindWord) ?? fieldKindAliases.get(kindWord);
+  // A text field would show none of its options.
+  const kind = known ?? (options?.length ? 'select' : 'text');
+  if (!known && kindWord && kind === 'select')
+    warnings.push({
+      text: `${quoted(label, 40)} is a select, which takes one option: no field is a ${quoted(kindWord, 40)}`,
+    });
   const domain = kind === 'secret' ? firstText(entry, ['domain', 'site']) : undefined;
   return eachField({
     name: blockIdSlug(scalarText(entry.name) ?? label),
     label,
     kind,
-    options: Array.isArray(entry.options) ? scalarTexts(entry.options.map(optionLabel)) : undefined,
+    options,
     required: looseBoolean(entry.required) || undefined,
     value: kind === 'secret' ? undefined : (entry.value ?? entry.default ?? undefined),
     placeholder: scalarText(entry.placeholder),

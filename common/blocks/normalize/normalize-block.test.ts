@@ -170,6 +170,18 @@ test.each<[written: string, block: object, warnings?: string[]]>([
     },
   ],
   [
+    '{type: "form", fields: [{label: "Size", options: "S"}, {label: "Colour", options: ["Red"]}, {label: "Day", type: "multiselect", options: ["Mon"]}]}',
+    {
+      type: 'form',
+      fields: [
+        { name: 'size', label: 'Size', kind: 'text' },
+        { name: 'colour', label: 'Colour', kind: 'select', options: ['Red'] },
+        { name: 'day', label: 'Day', kind: 'select', options: ['Mon'] },
+      ],
+    },
+    ['"Day" is a select, which takes one option: no field is a "multiselect"'],
+  ],
+  [
     '{type: "form", fields: ["Имя", "Город", "block-2"]}',
     {
       type: 'form',

@@ -10,6 +10,7 @@ import {
   type YesChoice,
 } from '../../../common/records/security-request.ts';
 import { permissionLabels } from '../../../common/security/security-settings.ts';
+import { capitalized } from '../../../common/text/cut-text.ts';
 import { listText } from '../../../common/text/present-texts.ts';
 import type { SecurityRequest } from '../requests/pending-requests.ts';
 import type { Verdict } from '../security-verdict.ts';
@@ -39,7 +40,7 @@ export function declinedText(names: Names, request: SecurityRequest): string {
   const rest = request.series
     ? ` The same goes for ${seriesText(request) || 'others of this kind'}: I do not try it.`
     : '';
-  return `${blockedLead} ${person} declined ${wishOf(request) ?? `"${request.summary}"`}.${wroteText(names, request)}${rest} ${notDone()} ${goOn}`;
+  return `${blockedLead} ${capitalized(person)} declined ${wishOf(request) ?? `"${request.summary}"`}.${wroteText(names, request)}${rest} ${notDone()} ${goOn}`;
 }
 
 /**
@@ -52,7 +53,7 @@ function wishOf({ capability, wish, forPeople }: SecurityRequest): string | unde
 
 /** What they wrote with their answer. */
 function wroteText({ person }: Names, { said }: SecurityRequest): string {
-  return said ? ` ${person} wrote: "${said}"` : '';
+  return said ? ` ${capitalized(person)} wrote: "${said}"` : '';
 }
 
 /** Nobody has said no. */
@@ -62,11 +63,11 @@ export function endedText({ summary }: SecurityRequest, why: string): string {
 
 /** For a step that the person has not seen: they declined one like it. */
 export function declinedBeforeText(names: Names): string {
-  return `${blockedLead} ${names.person} has declined a step of this kind in this place, so they are not asked again in this turn. ${notDone()} ${goOn}`;
+  return `${blockedLead} ${capitalized(names.person)} has declined a step of this kind in this place, so they are not asked again in this turn. ${notDone()} ${goOn}`;
 }
 
 export function stoppedText(names: Names, request: SecurityRequest): string {
-  return `${blockedLead} ${names.person} stopped my turn while "${request.summary}" waited for an answer, and the request went with it. ${notDone()}`;
+  return `${blockedLead} ${capitalized(names.person)} stopped my turn while "${request.summary}" waited for an answer, and the request went with it. ${notDone()}`;
 }
 
 export function takenText({ summary }: SecurityRequest): string {
@@ -90,12 +91,12 @@ export function notAnsweredText(names: Names, request: SecurityRequest, bySecure
   const asks = request.forPeople
     ? `I say that ${person} has yet to allow it`
     : `I ask ${person} to open that request under Tasks and tap "Allow once"`;
-  const waits = `${why}, so the app asked ${person} for "${summary}". ${person} has not answered yet: the request stays in ${person}'s to-dos; ${then}. Until then this step did not run and I never report it as done – if I answer before that, ${asks} – and I work on what is open.`;
+  const waits = `${why}, so the app asked ${person} for "${summary}". ${capitalized(person)} has not answered yet: the request stays in ${person}'s to-dos; ${then}. Until then this step did not run and I never report it as done – if I answer before that, ${asks} – and I work on what is open.`;
   return [blockedLead, ...(bySecure ? [reason] : []), waits].join(' ');
 }
 
 export function spentText({ person }: Names, { summary }: SecurityRequest): string {
-  return `${person} allowed "${summary}" once, and that one time went to the same step running alongside this one; this call did not run.`;
+  return `${capitalized(person)} allowed "${summary}" once, and that one time went to the same step running alongside this one; this call did not run.`;
 }
 
 export function questionChangedText({ person }: Names, summary: string): string {
@@ -118,14 +119,14 @@ export function earlierYesNote({ person }: Names, clicked: readonly string[]): s
 export function answerWakeNote(names: Names, request: SecurityRequest, choice: YesChoice | 'decline'): string {
   if (choice === 'decline') return declinedText(names, request);
   const { isForShown, often } = extentOf(choice);
-  return `${names.person} answered ${wishOf(request) ?? `my request "${request.summary}"`}: ${choiceLabel(request, choice)}. The same step goes through now${isForShown ? ` – ${often}` : ''}.${wroteText(names, request)}`;
+  return `${capitalized(names.person)} answered ${wishOf(request) ?? `my request "${request.summary}"`}: ${choiceLabel(request, choice)}. The same step goes through now${isForShown ? ` – ${often}` : ''}.${wroteText(names, request)}`;
 }
 
 export function settingsWakeNote({ person }: Names, requests: SecurityRequest[], byTrust: boolean): string {
   const listed = requests.slice(0, maxListed).map(({ summary }) => `"${summary}"`);
   const more = requests.length > maxListed ? ` and ${requests.length - maxListed} more` : '';
   const [it, itIs] = requests.length === 1 ? ['it', 'it is'] : ['them', 'they are'];
-  return `${person} changed the security settings: ${byTrust ? 'Trust AI mode' : 'the new setting'} now allows ${listed.join(', ')}${more} – held until now for ${person}'s answer – so nothing asks any more. If I already did ${it} since, or ${itIs} no longer needed, I do not run ${it} again; otherwise I do ${it} now.`;
+  return `${capitalized(person)} changed the security settings: ${byTrust ? 'Trust AI mode' : 'the new setting'} now allows ${listed.join(', ')}${more} – held until now for ${person}'s answer – so nothing asks any more. If I already did ${it} since, or ${itIs} no longer needed, I do not run ${it} again; otherwise I do ${it} now.`;
 }
 
 /** Also what the vault says when it keeps payment data from an agent. */

@@ -29,6 +29,8 @@ test('every topic ships a text, with the name filled in and a variant for a PC o
   const all = securityModes.flatMap((mode) => texts.list(mode));
   expect(all.filter(({ text, isDefault }) => !text || text.includes('{{') || !isDefault)).toEqual([]);
   expect(texts.text('secure', 'write')).toContain('Dana uses this PC too');
+  services.settings.update({ profile: { name: '' } });
+  expect(texts.text('trust', 'write')).toMatch(/^The person uses this PC too.* unless the person names/);
   services.settings.update({ security: { pcUse: 'team' } });
   expect(texts.text('secure', 'write')).toContain('Only the team uses this PC');
 });

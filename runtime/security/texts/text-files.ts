@@ -1,6 +1,7 @@
 import { rmSync } from 'node:fs';
 import { throwBadRequest } from '../../../common/errors.ts';
 import { maxSecurityTextChars, type SecurityTopic } from '../../../common/security/security-topics.ts';
+import { capitalized } from '../../../common/text/cut-text.ts';
 import { normalizeText } from '../../../common/text/normalize-text.ts';
 import { type ReadResult, readTextFile } from '../../../machine/files/read-text-file.ts';
 import { type OwnWrites, writeFileAtomic } from '../../../machine/files/write-file-atomic.ts';
@@ -37,6 +38,8 @@ export function checkPlainText(topic: SecurityTopic, text: FileText): void {
   throwBadRequest(`A security text is plain text of at most ${maxSecurityTextChars} characters.`, { topic });
 }
 
+/** Whoever has no name yet is "the person", with a capital where a sentence begins. */
 export function fillName(text: string, name: string): string {
-  return text.replaceAll('{{name}}', () => name);
+  const begins = /(?<=^|[.!?] )\{\{name\}\}/gm;
+  return text.replace(begins, () => capitalized(name)).replaceAll('{{name}}', () => name);
 }

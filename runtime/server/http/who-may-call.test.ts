@@ -58,7 +58,7 @@ const refusals = {
   https: /^Open the HTTPS address to do this\.$/,
   own: /is the person's own step: the app takes it only from/,
   nobody: /is closed on this PC for a call that names no agent/,
-  asks: /the person declined "ot probe\./,
+  asks: /The person declined "ot probe\./,
   broken: /^Something went wrong\. It was logged\.$/,
 };
 

@@ -1,6 +1,6 @@
 import { OstrelError } from '../../../common/errors.ts';
 import type { Task, TaskView } from '../../../common/records/task.ts';
-import { rootTaskId } from '../../../common/tasks/task-state.ts';
+import { isClosedStatus, rootTaskId } from '../../../common/tasks/task-state.ts';
 import { quoted } from '../../../common/text/wording.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import type { Shown } from '../../turns/reader/turn-reader.ts';
@@ -43,11 +43,13 @@ export function turnTask(context: ToolContext): Task | undefined {
   return counts ? task : undefined;
 }
 
-/** The id of the quest that a to-do goes into. */
+/** The id of the quest that a to-do goes into. One that the turn has closed gets no more, unless the agent names it. */
 export function questTarget(context: ToolContext, given: string | undefined): string | undefined {
   if (given?.trim() === 'none') return undefined;
-  const task = given?.trim() ? findTask(context, given) : turnTask(context);
-  return task && rootTaskId(task);
+  if (given?.trim()) return rootTaskId(findTask(context, given));
+  const task = turnTask(context);
+  const root = task && context.services.tasks.repo.get(rootTaskId(task));
+  return isClosedStatus(root?.status) ? undefined : root?.id;
 }
 
 function openWorkLine({ services, agent, reader }: ToolContext): string {

@@ -42,7 +42,7 @@ export function readWait(context: ToolContext, text: string, untilText: string |
 }
 
 function waitOf(context: ToolContext, why: string, ownId: string | undefined): NewWait {
-  const name = /^([^:–\r\n]{1,60})[:–]/.exec(why)?.[1];
+  const name = /^([^:–\r\n]{1,60})(?:[:–]|$)/.exec(why)?.[1];
   const named = name ? resolveMemberIds(context, [name]) : [];
   // Without an answer it would wait for somebody outside, and not hear when they are done.
   if ('isSeveral' in named) throwBadRequest(named.refused);

@@ -196,10 +196,22 @@ test('an update without an id is of the task that the prompt shows; what is adde
   }
 });
 
+test('a turn that has closed its own to-do adds what follows beside it', async () => {
+  const { services, ben, add } = await setUp();
+  const { id } = await add({ title: 'Which plumber?' });
+  const call = toolsOf(services, ben, { conversationId: id, taskId: id });
+  await call('tasks.update', { status: 'done', result: 'Lang' });
+  const added = await call('tasks.add', { title: 'Write to Lang' });
+  expect(added, added.text).toMatchObject({ isError: false });
+  expect(services.tasks.require(JSON.parse(added.text).taskId).parentId).toBeUndefined();
+  expect((await call('tasks.add', { title: 'Pay Lang', quest: id })).text).toContain('That quest is closed');
+});
+
 test('a wait is on a member, on tasks, or on the outside with a follow-up', async () => {
   const { add, ida, now, zone } = await setUp();
   const first = await add({ title: 'One', waiting: 'Ida: the figures' });
   expect(first.waitingOn).toMatchObject({ on: 'who', who: ida });
+  expect((await add({ title: 'The name alone', waiting: 'Ida' })).waitingOn).toMatchObject({ on: 'who', who: ida });
   expect((await add({ title: 'Two', waiting: `${first.id} first` })).waitingOn).toMatchObject({
     on: 'task',
     ids: [first.id],

@@ -25,6 +25,7 @@ export function localizeRunError<Run extends StoppedRun>(run: Run, account: Acco
   if (run.stop !== 'error' || !error || error.details?.setup) return run;
   const bare = error.code === 'internal' && /^The model request failed \(HTTP 5\d\d\)\./.test(error.message);
   if (error.code !== 'timeout' && !bare) return run;
-  const local = error.code === 'timeout' || isLocalAccount(account);
-  return { ...run, error: { ...error, code: 'unavailable', ...(local && { details: { ...error.details, local } }) } };
+  if (bare && !isLocalAccount(account)) return { ...run, error: { ...error, code: 'unavailable' } };
+  const details = { ...error.details, local: true, ...(!bare && { timedOut: true }) };
+  return { ...run, error: { ...error, code: 'unavailable', details } };
 }

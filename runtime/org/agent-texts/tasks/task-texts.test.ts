@@ -261,6 +261,7 @@ test('related work: what others have open on the newest unread request', async (
   expect(relatedWorkSection(services, new TurnReader(services, mara, undefined), chatId, zone)).toBe(
     '## Related open work\n- Send the invoice · bens · todo of Ben',
   );
+  expect(relatedWorkSection(services, new TurnReader(services, mara, undefined), chatId, zone, 'bens')).toBe('');
   services.chats.markRead(chatId, mara, request.seq);
   expect(relatedWorkSection(services, new TurnReader(services, mara, undefined), chatId, zone)).toBe('');
 });

@@ -119,7 +119,9 @@ function sectionWriters(services: Services, request: PromptRequest): Record<Sect
     quests: { forOwner: (reader) => myQuestsSection(services, reader, zone) },
     calendar: { forOwner: (reader) => myCalendarSection(services, reader, zone) },
     task: { forAll: (reader) => taskId && currentTaskSection(services, taskId, reader, zone, conversationId) },
-    related: { forOwner: (reader) => conversationId && relatedWorkSection(services, reader, conversationId, zone) },
+    related: {
+      forOwner: (reader) => conversationId && relatedWorkSection(services, reader, conversationId, zone, taskId),
+    },
     memory: { forAll: () => fromMyMemorySection(services, agent.id, thread, request.runId) },
     context: { forAll: () => contextSizeSection(services, { agentId: agent.id, thread }) },
   };
