@@ -1,7 +1,7 @@
 import type { AppFacts } from '../../common/desktop/host-adapter.ts';
 import { companiesApart } from '../../common/org/companies-apart.ts';
 import type { Settings } from '../../common/settings/settings.ts';
-import { listCompanies } from '../../machine/companies/companies.ts';
+import { holdsCompany, listCompanies } from '../../machine/companies/companies.ts';
 
 const appName = 'Tamsel';
 
@@ -19,7 +19,7 @@ export function windowTitle(titled: Titled): string {
 
 /** The company's name, only where somebody could take it for another one. */
 export function companyToTell({ company, app, settings }: Titled): string | undefined {
-  const others = listCompanies(app).filter(({ current }) => !current);
+  const others = listCompanies(app).filter((other) => !other.current && holdsCompany(other));
   if (company === null && others.length === 0) return undefined;
   const own = { id: company, label: settings?.profile.company.trim() || company || 'First company' };
   return companiesApart([own, ...others])[0];

@@ -30,6 +30,11 @@ export function listCompanies({ companies, dataDir }: Pick<AppFacts, 'companies'
     });
 }
 
+/** The place of the first company may be empty. */
+export function holdsCompany({ folder }: Pick<Company, 'folder'>): boolean {
+  return existsSync(join(folder, 'ostrel.db'));
+}
+
 export function companyById(app: AppFacts, id: string | null): Company {
   const found = listCompanies(app).find((company) => company.id === id);
   if (!found) throw new OstrelError('not_found', noCompanyText);

@@ -1,10 +1,10 @@
-import { existsSync, rmSync } from 'node:fs';
+import { rmSync } from 'node:fs';
 import { join } from 'node:path';
 import type { AppFacts } from '../../common/desktop/host-adapter.ts';
 import { asNumber, asObject } from '../../common/json.ts';
 import { readJsonFile } from '../files/read-json-file.ts';
 import { writeFileAtomic } from '../files/write-file-atomic.ts';
-import { listCompanies } from './companies.ts';
+import { holdsCompany, listCompanies } from './companies.ts';
 
 /**
  * The person's emergency stop is for the whole PC. A company that sleeps finds it here when a reminder, another device or the
@@ -13,8 +13,7 @@ import { listCompanies } from './companies.ts';
 const leftStop = (folder: string) => join(folder, 'work-stopped.json');
 
 export function leaveStop(folder: string, { dataDir: by }: Pick<AppFacts, 'dataDir'>, at = Date.now()): void {
-  // The place of the first company may be empty.
-  if (existsSync(join(folder, 'ostrel.db'))) writeFileAtomic(leftStop(folder), `${JSON.stringify({ by, at })}\n`);
+  if (holdsCompany({ folder })) writeFileAtomic(leftStop(folder), `${JSON.stringify({ by, at })}\n`);
 }
 
 /** When the person pressed it, if one was left. */
