@@ -114,7 +114,7 @@ onHosts('a person has two PCs, each with its window, for a week', async () => {
   await fresh.finds('I will ring.');
   fresh.tray('Quit');
   await Promise.all([home.closeWindow(), fresh.ended]);
-  await expect.poll(() => home.told('notice')).toEqual(['Manager: Who fetches it?: The paper is there.']);
+  await expect.poll(() => home.told('notice')).toEqual(["Dana's firm · Manager: Who fetches it?: The paper is there."]);
   const laptop = await appOn(lab, 'laptop', lap, fresh.data);
   await laptop.press('Chats', 'MManager', 'Ben');
   home.tray('Open');
