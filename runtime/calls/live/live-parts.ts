@@ -4,6 +4,7 @@ import type { Message } from '../../../common/records/message.ts';
 import type { Timers } from '../../../common/time/timers.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
+import { colleaguesOf } from '../../turns/answer/answer-rule.ts';
 import { answeredNow } from '../../turns/input/answered-line.ts';
 import { callVoiceText } from '../../turns/sessions/call-voice-text.ts';
 import { knownMemberName, nameHere } from '../../visibility/member-names.ts';
@@ -42,6 +43,8 @@ export class LiveParts {
   readonly ends: CallEnds;
   readonly stops: CallStops;
   readonly #unseen: UnseenLines;
+  /** The colleagues who heard each call when its voices were taught last. */
+  readonly #hearers = new WeakMap<LiveCall, string>();
   readonly #unfollow: (() => void)[];
 
   constructor(
@@ -81,6 +84,7 @@ export class LiveParts {
     );
     calls.listen({
       opening: (call) => {
+        this.#hearers.set(call, this.#hearersOf(call));
         // It ran before, on another PC.
         if (!call.record.present) return;
         const lines = this.#linesSince(call);
@@ -99,7 +103,10 @@ export class LiveParts {
     this.#unfollow = [
       bus.on('message.created', take),
       bus.on('message.updated', take),
-      bus.on('conversation.upserted', () => this.#sendOut()),
+      bus.on('conversation.upserted', () => {
+        this.#sendOut();
+        this.#followHearers();
+      }),
       bus.on('agent.upserted', () => this.#sendOut()),
     ];
   }
@@ -134,6 +141,15 @@ export class LiveParts {
       for (const { agentId, role } of call.state.agents)
         if (role !== 'out' && hasLeftChat(this.services, call.state.conversationId, agentId))
           this.hub.setRole(call, { agentId, role: 'out', by: 'person' });
+  }
+
+  /** What the voices know for the owner alone, such as the agents' other work, is for no colleague who comes in. */
+  #followHearers(): void {
+    for (const call of this.hub.all()) if (this.#hearers.get(call) !== this.#hearersOf(call)) this.#instruct(call);
+  }
+
+  #hearersOf({ state }: LiveCall): string {
+    return colleaguesOf(this.services, state.conversationId).join(' ');
   }
 
   #linesSince({ id, state: { conversationId } }: LiveCall): Message[] {
@@ -211,6 +227,7 @@ export class LiveParts {
 
   #instruct(call: LiveCall): void {
     const { log, chats, calls } = this.services;
+    this.#hearers.set(call, this.#hearersOf(call));
     for (const [key, voice] of call.voices)
       guarded(log, 'call voice instructions not sent', () => voice.redirect(this.rules(call, key)), {
         callId: call.id,

@@ -92,6 +92,13 @@ export class TalkerCall {
     }
   }
 
+  /** What the model was not told yet of the agents' work is not for whoever hears it now. Its rules stay. */
+  dropNotes(): void {
+    const rules = [...this.#keys.values()];
+    this.#notes = this.#notes.filter((note) => rules.includes(note));
+    this.#aloud = this.#aloud.filter((note) => rules.includes(note));
+  }
+
   /** The person has heard only so much of a line, and speaks now. */
   spokenOver(messageId: string, heard: string): void {
     if (this.#attempt?.answer.has(messageId)) this.cut();

@@ -4,6 +4,7 @@ import type { Agent } from '../../../common/records/agent.ts';
 import { hearsCall } from '../../../common/records/call.ts';
 import type { WordsBound } from '../../models/helper-calls/bound-words.ts';
 import type { Services } from '../../services.ts';
+import { colleaguesOf } from '../../turns/answer/answer-rule.ts';
 import type { LiveCall } from '../hub/live-call.ts';
 import { boundCall } from '../words/nearby-words.ts';
 import type { CallTeam } from '../words/talker/talker-prompt.ts';
@@ -15,6 +16,8 @@ export interface TalkerSpeaker {
   team?: CallTeam;
   /** Where its words may go. */
   bound: WordsBound;
+  /** The colleagues who hear it. */
+  hearers: string[];
 }
 
 /** For whom the free voice speaks in a call; nothing when no agent can. */
@@ -28,7 +31,8 @@ export function talkerSpeaker(services: Services, { id: callId, state }: LiveCal
   const first = able.find((agent) => agent.agentId === lead && isIn(agent)) ?? able.find(isIn) ?? able[0];
   if (!first) return undefined;
   const { agentId } = first;
-  if (present.length < 2) return { agentId, bound: boundCall(services, conversationId, [agentId]) };
+  const hearers = colleaguesOf(services, conversationId);
+  if (present.length < 2) return { agentId, bound: boundCall(services, conversationId, [agentId]), hearers };
 
   const named = (some: typeof present) => some.map((agent) => ({ id: agent.agentId, name: agent.name }));
   const others = present.filter((agent) => agent !== first);
@@ -41,7 +45,7 @@ export function talkerSpeaker(services: Services, { id: callId, state }: LiveCal
     conversationId,
     inCall.map(({ id }) => id),
   );
-  return { agentId, team: { inCall, listening, why, ringBy }, bound };
+  return { agentId, team: { inCall, listening, why, ringBy }, bound, hearers };
 }
 
 /** Asked for one word, a model leaves the tag out. */

@@ -49,6 +49,26 @@ test('the voice knows what is typed meanwhile, and the work how much of its own 
   expect((await atWork(mara)).text).toMatch(/My voice \(12 words – Dana heard up to '…Ordered\. It costs three'\)/);
 });
 
+test('a colleague who comes in hears nothing of what the voice knew for the owner alone', async () => {
+  const { services, hear, asked, say, next, chat, chatId, callId, mara, ann } = await spokenCall((company) => {
+    company.services.tasks.create({ title: 'Find a ring for Ann', assigneeId: company.mara, createdBy: humanId });
+    return [company.mara];
+  });
+  await hear('What are you on?');
+  const before = await asked();
+  expect(before.system.stable).toContain('Find a ring for Ann');
+  await before.end('The ring for Ann.');
+  services.calls.live.hub.silence(services.calls.live.hub.need(callId));
+  say(chat([mara]), 'Order the ring, please.');
+  await (await next()).end('The ring for Ann is ordered.');
+
+  services.clock.advance(1);
+  services.chats.setMembers(chatId, { add: [ann] }, humanId);
+  await hear('Ann is here now.');
+  const { system, text } = await asked();
+  expect(system.stable + text).not.toMatch(/\bring\b/);
+});
+
 test('all that the voice passes on in one answer reaches the work', async () => {
   const { hear, asked, atWork, mara } = await spokenCall();
   await hear('Is the offer out? And order paper.');
@@ -311,7 +331,8 @@ test('the voice and the work know who else hears them, also when it is the owner
   const device = { participant: 'device:pc', name: "Ann's PC", pc: 'anns', person: 'Ann', memberId: ann };
   services.chats.send(joinNoteLine(chatId, { callId, device, left: false }));
   await hear('What do we pay Ben?');
-  const others = 'In the call besides Dana: Ann. They hear all that is said aloud.';
+  const others =
+    'In the call besides Dana: Ann. They hear all that is said aloud: what I know for Dana alone, I keep to myself.';
   for (const text of [(await asked()).text, services.calls.live.toAgents.section(mara)]) expect(text).toContain(others);
 });
 

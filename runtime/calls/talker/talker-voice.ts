@@ -124,6 +124,7 @@ export class TalkerVoice {
     const known = this.#calls.get(chatId);
     if (known?.needs.callId === callId) {
       const isOther = isTaughtOtherwise(known.speaker, speaker);
+      if (hasNewHearer(known.speaker, speaker)) known.dropNotes();
       known.speaker = speaker;
       if (isOther) {
         known.model.close();
@@ -221,9 +222,14 @@ export class TalkerVoice {
   }
 }
 
+/** What the model was told and has heard before is not for a colleague who comes in. */
+function hasNewHearer(before: TalkerSpeaker, now: TalkerSpeaker): boolean {
+  return now.hearers.some((id) => !before.hearers.includes(id));
+}
+
 /** The model was told at the beginning for whom it speaks, and whether to name who does. Some words are for another one. */
 function isTaughtOtherwise(before: TalkerSpeaker, now: TalkerSpeaker): boolean {
-  if (before.bound.nearby !== now.bound.nearby) return true;
+  if (before.bound.nearby !== now.bound.nearby || hasNewHearer(before, now)) return true;
   return (before.team === undefined) !== (now.team === undefined) || (!now.team && before.agentId !== now.agentId);
 }
 
