@@ -8,7 +8,7 @@ import { colleaguesOf } from '../../turns/answer/answer-rule.ts';
 import type { LiveCall } from '../hub/live-call.ts';
 import { boundCall } from '../words/nearby-words.ts';
 import type { CallTeam } from '../words/talker/talker-prompt.ts';
-import { speakerTag } from '../words/talker/voice-answer.ts';
+import { speakerTag, stopTag } from '../words/talker/voice-answer.ts';
 
 export interface TalkerSpeaker {
   agentId: string;
@@ -59,7 +59,7 @@ export function answerSpeaker(
   if (!team) return agentId;
   const text = part.replace(/\s+/g, ' ').trimStart();
   const tag = speakerTag.exec(text);
-  if (onlyStopped.test(text.trim())) return agentId;
+  if (!tag && (onlyStopped.test(text.trim()) || stopTag.test(text))) return agentId;
   if (!tag) return text === '' || (text.startsWith('<') && !text.includes('>')) ? undefined : '';
   const name = tag[1]?.trim() ?? '';
   const meant = meantBy(name, [...team.inCall, ...team.listening], (agent) => agent.name);

@@ -231,6 +231,27 @@ test('"Stop" stops the work, and what the person explains lets it go on', async 
   expect(text).not.toContain('on hold');
 });
 
+test('a stop in words that only the voice understands stops the work of whoever may stop it, or nobody says that it did', async () => {
+  const { services, hear, asked, atWork, callId, chatId, say, chat, lines, mara, ann } = await spokenCall(
+    ({ mara, ben }) => [mara, ben],
+  );
+  services.calls.live.hub.setRole(services.calls.live.hub.need(callId), { agentId: mara, role: 'in', by: 'person' });
+  say(chat([mara]), 'Write the offer');
+  const work = await atWork(mara);
+  services.chats.setMembers(chatId, { add: [ann] }, humanId);
+  const meta = { call: { id: callId, participant: 'device:pc', name: "Ann's PC", relay: true } } as const;
+  say(chatId, 'Smettila!', { authorId: ann, silent: true, meta });
+  await (await asked()).end('Fermato. <main stop/>');
+  expect(work.signal.aborted).toBe(false);
+  expect((await asked()).text).toMatch(/\nNo work was stopped: .*$/);
+  expect(lines().join()).not.toContain('Fermato');
+
+  await hear('Smettila!');
+  await (await asked()).end('Fermato. <main stop/>');
+  expect(work.signal.aborted).toBe(true);
+  expect(lines().at(-1)).toBe('Mara: Fermato.');
+});
+
 test('a question is put to a mute model twice, and then the agent answers it by itself', async () => {
   const { hear, asked, atWork, attempts, lines, mara } = await spokenCall();
   await hear('Well, well.');

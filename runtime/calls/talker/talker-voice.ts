@@ -143,6 +143,7 @@ export class TalkerVoice {
         deliver: (line, agentId) => letWorkAnswer(this.services, line, agentId),
         speaks: (agentId) => this.#speaks(callId, agentId),
         passOn: (agentId, answer, lines, told) => passOn(this.services, call.needs, { agentId, answer, lines, told }),
+        stop: (lines) => this.#stop(callId, lines),
         failed: () => {
           const isHeld = this.services.dispatcher.heldWork(call.speaker.agentId) !== undefined;
           if (!wasExcused && !isHeld) excuseWait(this.services, { chatId, callId });
@@ -171,6 +172,13 @@ export class TalkerVoice {
     const model = this.open({ purpose: 'call voice', system, effort: 'low', bound });
     model.open();
     return model;
+  }
+
+  /** They said so in other words than the call's stop words, which stop at once. */
+  #stop(callId: string, lines: readonly Message[]): boolean {
+    const { hub } = this.services.calls.live;
+    const call = hub.get(callId);
+    return !call || call.state.stop !== undefined || hub.stop(call, 'voice', wordsOfLines(this.services, lines));
   }
 
   #speaks(callId: string, agentId: string): void {
