@@ -231,6 +231,20 @@ test('"Stop" stops the work, and what the person explains lets it go on', async 
   expect(text).not.toContain('on hold');
 });
 
+test('an agent that knocks is let in by the work of the one whose voice asked', async () => {
+  const { services, hear, asked, atWork, callId, mara, ben } = await spokenCall(({ mara, ben }) => [mara, ben]);
+  const call = services.calls.live.hub.need(callId);
+  services.calls.live.hub.setRole(call, { agentId: ben, role: 'knocking', by: `agent:${ben}`, why: 'The door' });
+  const knock = await asked();
+  expect(knock.text).toMatch(/Ben knocks .*Once they say yes, I pass that on with <main now>/);
+  await knock.end('Ben is at the door. Shall I let him in?');
+  await hear('Yes.');
+  await (await asked()).end('He is coming. <main now>Let Ben into the call</main>');
+  const { callTool } = await atWork(mara);
+  await callTool?.('call.invite', { agents: ['Ben'], why: 'The door' }, 'step_1');
+  expect(call.agent(ben)?.role).toBe('in');
+});
+
 test('a stop in words that only the voice understands stops the work of whoever may stop it, or nobody says that it did', async () => {
   const { services, hear, asked, atWork, callId, chatId, say, chat, lines, mara, ann } = await spokenCall(
     ({ mara, ben }) => [mara, ben],
