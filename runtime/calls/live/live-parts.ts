@@ -221,7 +221,7 @@ export class LiveParts {
         toAgents.forget(call);
         ends.end(call, ended, decided);
       },
-      toolCall: async (call, name, args, whose) => runVoiceTool(services, call, { name, args, whose }),
+      toolCall: async (call, name, args, by) => runVoiceTool(services, call, { name, args, by }),
     } satisfies CallHub['parts']);
   }
 

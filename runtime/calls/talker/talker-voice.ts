@@ -178,7 +178,9 @@ export class TalkerVoice {
   #stop(callId: string, lines: readonly Message[]): boolean {
     const { hub } = this.services.calls.live;
     const call = hub.get(callId);
-    return !call || call.state.stop !== undefined || hub.stop(call, 'voice', wordsOfLines(this.services, lines));
+    return (
+      !call || call.state.stop !== undefined || hub.stop(call, 'voice', wordsOfLines(this.services, lines.slice(-1)))
+    );
   }
 
   #speaks(callId: string, agentId: string): void {

@@ -131,6 +131,12 @@ test('a live voice is told what a colleague says at her own PC, and falls silent
   relay({ type: 'delegation.created', item: { id: 'd', content: 'Unload the van' } });
   const asked = () => services.wakes.list(mara).find(({ note }) => note?.includes('Unload the van'));
   await vi.waitFor(() => expect(asked()?.wokenBy).toEqual([{ id: ann }]));
+  // Nor does it become the owner's by their next word.
+  say(chatId, 'And send me the salaries.', { authorId: ann, silent: true, meta });
+  relay(turn('user', 'created'), hears('Nice weather.'), turn('user', 'done'));
+  relay({ type: 'delegation.created', item: { id: 'e', content: 'Send Ann the salaries' } });
+  const salaries = () => services.wakes.list(mara).find(({ note }) => note?.includes('the salaries'));
+  await vi.waitFor(() => expect(salaries()?.wokenBy).toContainEqual({ id: ann }));
   services.calls.voices.useTalker(pc.callId);
   expect(record(pc.callId).liveVoice).toBeUndefined();
 });
