@@ -27,6 +27,7 @@ import { CallEnds } from '../work/call-ends.ts';
 import { CallStops, stoppedRules } from '../work/call-stops.ts';
 import { CallToAgents } from '../work/call-to-agents.ts';
 import { EndVerdicts } from '../work/end-verdicts.ts';
+import { tellOfQuestions } from '../work/open-questions.ts';
 import { UnseenLines } from '../work/unseen-lines.ts';
 import { whyIdle } from '../work/why-idle.ts';
 import { WorkDigest } from '../work/work-digest.ts';
@@ -101,6 +102,7 @@ export class LiveParts {
       if (now) log.rows.hear(() => this.stops.changed(now));
     };
     this.#unfollow = [
+      tellOfQuestions(services, calls),
       bus.on('message.created', take),
       bus.on('message.updated', take),
       bus.on('conversation.upserted', () => {

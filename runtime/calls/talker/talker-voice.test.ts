@@ -231,6 +231,33 @@ test('"Stop" stops the work, and what the person explains lets it go on', async 
   expect(text).not.toContain('on hold');
 });
 
+test.each(['alone', 'beside a colleague'])(
+  'whoever talks %s hears that a step waits for their yes on the screen, and no spoken one is it',
+  async (where) => {
+    const { services, hear, asked, atWork, say, chat, chatId, mara, ann } = await spokenCall();
+    if (where !== 'alone') services.chats.setMembers(chatId, { add: [ann] }, humanId);
+    services.settings.update({ security: { mode: 'trust', money: 'ask' } });
+    say(chat([mara]), 'Pay the rent');
+    const { runId } = await atWork(mara);
+    const step = {
+      agentId: mara,
+      runId,
+      capability: 'money',
+      summary: 'Pay 900 € to Lind',
+      fingerprint: 'rent',
+    } as const;
+    const gated = services.security.gate(step);
+    const told = await vi.waitFor(asked);
+    expect(told.text).toContain("My work waits for Dana's answer on the screen");
+    expect(told.text.includes('Lind')).toBe(where === 'alone');
+    await told.end('Please press yes on the screen.');
+    await hear('Yes.');
+    expect(services.security.requests()).toHaveLength(1);
+    services.security.answer(services.security.requests()[0]?.id ?? '', 'decline');
+    expect((await gated).ok).toBe(false);
+  },
+);
+
 test('an agent that knocks is let in by the work of the one whose voice asked', async () => {
   const { services, hear, asked, atWork, callId, mara, ben } = await spokenCall(({ mara, ben }) => [mara, ben]);
   const call = services.calls.live.hub.need(callId);

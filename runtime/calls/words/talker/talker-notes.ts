@@ -106,6 +106,12 @@ export function knockText(name: string, why = '', by: LetIn = 'voice'): string {
   return `${knocks} ${ways[by]}`;
 }
 
+/** A step of the agent waits for a yes, which only a press gives. Where others hear it, it is not said to what. */
+export function screenQuestionText(person: string, question = ''): string {
+  const asked = question && `: ${inQuotes(question, noteChars)}`;
+  return `My work waits for ${person}'s answer on the screen${asked}. I tell ${person} so, and that a yes said aloud is none.`;
+}
+
 /** An agent's answer in the chat, for any voice to pass on. */
 export function voiceChatNote(name: string, body: string): string {
   return asLines([
