@@ -106,6 +106,18 @@ test('a page shows the pictures that lie beside it', async () => {
   await expect.poll(() => photo.evaluate((image: HTMLImageElement) => image.naturalWidth)).toBe(48);
 });
 
+test('a path in the address field opens what lies there, and no search engine hears of it', async () => {
+  const { page, pane, button, editor, pathOf } = await openChatWithFiles({ 'pay/june.txt': 'gross' });
+  const popUps: unknown[] = [];
+  page.on('popup', (popUp) => popUps.push(popUp));
+  await button('Side pane').click();
+  await page.getByLabel('Website address').fill(pathOf('pay'));
+  await button('Go to website').click();
+  await pane.getByRole('button', { name: 'june.txt' }).click();
+  await expect.poll(() => editor.inputValue()).toBe('gross');
+  expect(popUps).toEqual([]);
+});
+
 test('an attached table shows as one', async () => {
   const { chat, pane, attach } = await openChatWithFiles({});
   await attach('budget.csv', 'text/csv', Buffer.from(files['budget.csv']));
