@@ -1,7 +1,7 @@
 // The websites in this window. Which tabs there are, the PC's layout says; how their pages are, the desktop.
 import { computed, signal } from '@preact/signals';
 import type { WebDownloadRecord, WebTabCommand, WebTabRecord } from '../../../../common/desktop/web-tab-record.ts';
-import { runOrNotify, showToast } from '../../controls/notices/toasts.ts';
+import { runOrNotify, showToast, toastError } from '../../controls/notices/toasts.ts';
 import { SignalMap } from '../../data/signal-map.ts';
 import { desktopApi } from '../../foundation/hosts.ts';
 import type { PanelTab, WorkspaceTab } from '../tabs/workspace-tab.ts';
@@ -74,10 +74,7 @@ export function showDownload({ file }: WebDownloadRecord): void {
 
 function tellOfDownload(download: WebDownloadRecord): void {
   const { name, state, inWorkspace } = download;
+  if (state === 'failed') return toastError(name, 'Download failed');
   const action = { label: 'Show in folder', run: () => showDownload(download) };
-  showToast(
-    state === 'saved'
-      ? { title: `Saved to ${inWorkspace ? 'downloads/personal' : 'Downloads'}`, body: name, action }
-      : { title: 'Download failed', body: name, tone: 'error' },
-  );
+  showToast({ title: `Saved to ${inWorkspace ? 'downloads/personal' : 'Downloads'}`, body: name, action });
 }
