@@ -74,7 +74,8 @@ export function showDownload({ file }: WebDownloadRecord): void {
 
 function tellOfDownload(download: WebDownloadRecord): void {
   const { name, state, inWorkspace } = download;
-  if (state === 'failed') return toastError(name, 'Download failed');
+  const title = `Saved to ${inWorkspace ? 'downloads/personal' : 'Downloads'}`;
   const action = { label: 'Show in folder', run: () => showDownload(download) };
-  showToast({ title: `Saved to ${inWorkspace ? 'downloads/personal' : 'Downloads'}`, body: name, action });
+  if (state === 'failed') toastError(name, 'Download failed');
+  else showToast({ title, body: name, action });
 }

@@ -110,11 +110,13 @@ function FileStage({ file }: { file: StoredFile }) {
   }
   // This frame has no sandbox, so it gets nothing that only its name calls a PDF.
   if (isPcWindow && mime.toLowerCase() === 'application/pdf' && size <= wholeAnswerLimit)
-    return <iframe class="html-frame" title={name} src={`${storedFileUrl(id)}${pdfView}`} />;
+    // The viewer saves it under the address's last part.
+    return <iframe class="html-frame" title={name} src={storedFileUrl(id) + encodeURIComponent(name) + pdfView} />;
   if (kind === 'pdf' && textPreview)
     return (
       <PaneScroller label="File text">
         <PlainText text={textPreview} />
+        <small>{`Its text begins like this. ${mediaOpenHint(size)}`}</small>
       </PaneScroller>
     );
   if (ofText) return <StoredTextPreview file={file} kind={ofText} />;
