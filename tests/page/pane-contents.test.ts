@@ -118,11 +118,17 @@ test('a path in the address field opens what lies there, and no search engine he
   expect(popUps).toEqual([]);
 });
 
-test('an attached table shows as one', async () => {
-  const { chat, pane, attach } = await openChatWithFiles({});
+test('an attached table shows as one, and of a PDF only the beginning, which says so', async () => {
+  const { runtime, chat, pane, attach, says } = await openChatWithFiles({});
   await attach('budget.csv', 'text/csv', Buffer.from(files['budget.csv']));
   await chat.log.getByTitle('budget.csv').click();
   await pane.getByRole('cell', { name: 'Old Foundry' }).waitFor();
+  await attach('letter.pdf', 'application/pdf', sample('letter.pdf'));
+  // An agent has read it.
+  runtime.withData((db) => db.run("UPDATE files SET text_preview = 'Office lease' WHERE name = 'letter.pdf'"));
+  await chat.log.getByTitle('letter.pdf').click();
+  await says('Office lease');
+  await says('Its text begins like this. Download it to open it.');
 });
 
 test('versions of a video share the playhead, and a comment names the moment', async () => {
