@@ -53,7 +53,6 @@ export function AddressField({ tab }: { tab: WorkspaceTab }) {
   }
 
   async function submit(): Promise<void> {
-    // No search engine is to learn what the person's files are called.
     const path = canCall('files.readPath') && parsePath(typed ?? '', true);
     try {
       if (!path) return go(addressToUrl(typed ?? ''));

@@ -1,6 +1,5 @@
 import { attempt } from '../../../../../common/attempt.ts';
 import type { HistoryEntry } from '../../../../../common/desktop/web-tab-record.ts';
-import { parsePath } from '../../../../../common/paths/pc-path.ts';
 import { foldText } from '../../../../../common/text/fold-text.ts';
 import { dayMs } from '../../../../../common/time/durations.ts';
 import { addressToUrl, hostOf, isSearch, searchedText } from '../../../../../common/web-address.ts';
@@ -48,9 +47,9 @@ export function buildSuggestions(
   return all.filter((one, place) => all.findIndex((other) => isSame(one, other)) === place).slice(0, most);
 }
 
-/** What Enter means for the text alone; nothing for a path, or an address that cannot be opened. */
+/** What Enter means for the text alone; nothing for an address that cannot be opened. */
 function typedEntry(text: string): Suggestion | undefined {
-  const url = parsePath(text, true) ? undefined : attempt(() => addressToUrl(text));
+  const url = attempt(() => addressToUrl(text));
   if (!url) return undefined;
   return isSearch(text) ? { kind: 'search', url, title: searchedText(text) } : { kind: 'go', url, title: url };
 }
