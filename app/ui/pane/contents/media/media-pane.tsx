@@ -5,7 +5,6 @@ import { maxPrintChars } from '../../../../../common/desktop/print-limit.ts';
 import { wholeAnswerLimit } from '../../../../../common/desktop/shell-addresses.ts';
 import { errorText } from '../../../../../common/errors.ts';
 import { fileKind, textKind } from '../../../../../common/paths/file-kind.ts';
-import { pathBaseName } from '../../../../../common/paths/pc-path.ts';
 import type { PathEntry } from '../../../../../common/records/path.ts';
 import type { StoredFile } from '../../../../../common/records/stored-file.ts';
 import { mebibyte, sizeAgainstLimit } from '../../../../../common/sizes.ts';
@@ -177,8 +176,7 @@ function useMediaFile({ fileId, path = '', device }: PanelTab<'media'>): MediaFi
       if (fileId) return { file: await rpc.call('files.get', { id: fileId }) };
       const { stamp } = (await rpc.call('files.readPath', place).catch(() => undefined)) ?? {};
       const file = await rpc.call('files.uploadPath', { ...place, unasked: !takeMediaChoice(place) });
-      // The store knows a content by the first name it came with.
-      return { file: { ...file, name: pathBaseName(path) }, stamp };
+      return { file, stamp };
     } catch (error) {
       const read = fileId ? undefined : await rpc.call('files.readPath', place).catch(() => undefined);
       if (read?.state === 'missing') return { near: read.near ?? [] };
