@@ -119,10 +119,18 @@ test('a path in the address field opens what lies there, and no search engine he
 });
 
 test('an attached table shows as one, and of a PDF only the beginning, which says so', async () => {
-  const { runtime, chat, pane, attach, says } = await openChatWithFiles({});
+  const { runtime, chat, chatId, page, pane, attach, says } = await openChatWithFiles({});
   await attach('budget.csv', 'text/csv', Buffer.from(files['budget.csv']));
   await chat.log.getByTitle('budget.csv').click();
   await pane.getByRole('cell', { name: 'Old Foundry' }).waitFor();
+  // The same content came again under another name.
+  const june = { name: 'june.csv', dataBase64: Buffer.from(files['budget.csv']).toString('base64') };
+  const { id: fileId } = await runtime.call('files.upload', june);
+  const attachments = [{ fileId, name: june.name }];
+  await runtime.call('messages.send', { conversationId: chatId, body: '', attachments });
+  await chat.log.getByTitle('june.csv').click();
+  await says(/^june\.csv · /);
+  await page.getByRole('tab', { name: 'june.csv', selected: true }).waitFor();
   await attach('letter.pdf', 'application/pdf', sample('letter.pdf'));
   // An agent has read it.
   runtime.withData((db) => db.run("UPDATE files SET text_preview = 'Office lease' WHERE name = 'letter.pdf'"));

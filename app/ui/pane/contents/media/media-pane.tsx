@@ -65,7 +65,7 @@ function MediaPane({ tab }: { tab: PanelTab<'media'> }) {
   const menu = useContextMenu(() => (pcFile ? [openOnPcSection(pcFile)] : []));
   useEffect(() => {
     if (file) nameMediaTab(tab.id, file.name, space, fileKind(file.mime, file.name) === 'video');
-  }, [file]);
+  }, [file?.id, file?.name]);
 
   function body() {
     if (file) return <FileStage file={file} />;
@@ -165,7 +165,7 @@ interface MediaFile {
 }
 
 /** The stored record of a media tab's file. A path's file is stored for it. */
-function useMediaFile({ fileId, path = '', device }: PanelTab<'media'>): MediaFile & { allow(): void } {
+function useMediaFile({ fileId, path = '', device, name }: PanelTab<'media'>): MediaFile & { allow(): void } {
   const [state, setState] = useState<MediaFile>({});
   const [retries, setRetries] = useState(0);
   const place = pathPlaceOf({ path, device });
@@ -210,8 +210,11 @@ function useMediaFile({ fileId, path = '', device }: PanelTab<'media'>): MediaFi
   useEffect(() => () => void takeMediaChoice(place), []);
   useEffect(() => (state.error ? rpc.onOpen(retry) : undefined), [state.error]);
 
+  const { file } = state;
   return {
     ...state,
+    // The store knows a content by the first name it came with; the person may have opened it under another.
+    file: file && fileId && name ? { ...file, name } : file,
     allow() {
       chooseMedia(place);
       setState({});
