@@ -28,3 +28,7 @@ test('an address is shown short, but plain http stays visible', () => {
   const shown = ['https://www.example.com/', 'http://www.example.com/', 'https://example.com/a/'].map(displayUrl);
   expect(shown).toEqual(['example.com', 'http://example.com', 'example.com/a/']);
 });
+
+test.each(['/home/ada/payslip.pdf', '/home/ada/my pay.pdf'])('the path %s is never searched for', (typed) =>
+  expect(() => addressToUrl(typed)).toThrow('no website'),
+);

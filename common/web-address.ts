@@ -1,5 +1,6 @@
 import { attempt } from './attempt.ts';
 import { throwBadRequest } from './errors.ts';
+import { parsePath } from './paths/pc-path.ts';
 import { isNearbyHost, tryParseUrl } from './web-hosts.ts';
 
 export const maxAddressLength = 8192;
@@ -13,9 +14,10 @@ const typedHost = /^(localhost(:\d+)?|\[[\da-f:.]+\](:\d+)?|[^.:]+(\.[^.:]+)+(:\
 export function addressToUrl(typed: string): string {
   const text = typed.trim();
   if (!text) throwBadRequest('Enter a website address or search.');
-  return isSearch(text)
-    ? `${searchPage}?q=${encodeURIComponent(searchedText(text)).replaceAll('%20', '+')}`
-    : webUrl(text);
+  if (!isSearch(text)) return webUrl(text);
+  // No search engine is to learn what somebody's files are called.
+  if (parsePath(text, true)) throwBadRequest('This is the path of a file or folder, and no website.');
+  return `${searchPage}?q=${encodeURIComponent(searchedText(text)).replaceAll('%20', '+')}`;
 }
 
 /** Whether the trimmed text is to be searched for, and is no address. */

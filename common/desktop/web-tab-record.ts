@@ -19,8 +19,8 @@ export interface WebTabRecord {
   typedAt?: number;
   /** A data address. */
   favicon?: string;
-  /** `inWorkspace`: there alone, and not in the person's Downloads. */
-  download?: { name: string; state: 'saving' | 'saved' | 'failed'; inWorkspace?: boolean };
+  /** The last one. */
+  download?: WebDownloadRecord;
   /** The site that was kept from saving more files by itself; "allow-downloads" lets it. */
   refusedSite?: string;
   audible?: boolean;
@@ -39,6 +39,16 @@ export interface WebTabRecord {
   opener?: { agentId: string; agentName: string; chatId?: string };
 }
 
+/** A file that a website saves. */
+export interface WebDownloadRecord {
+  /** What "reveal" shows it by: its tab may have saved others since, or be closed. */
+  file: number;
+  name: string;
+  state: 'saving' | 'saved' | 'failed';
+  /** There alone, and not in the person's Downloads. */
+  inWorkspace?: boolean;
+}
+
 interface Bounds {
   x: number;
   y: number;
@@ -49,6 +59,8 @@ interface Bounds {
 export type WebTabCommand =
   | { action: 'list' }
   | { action: 'reopen'; space: string }
+  /** Shows a download in its folder. */
+  | { action: 'reveal'; file: number }
   | { action: 'open'; id: string; url: string; space?: string }
   /**
    * `cut`: so much of the website's top is left to a notice that lies there. `writing`: the person is in a field of the app's
@@ -67,7 +79,6 @@ export type WebTabCommand =
 export type SimpleWebTabAction =
   | 'hide'
   | 'keep'
-  | 'reveal'
   | 'allow-downloads'
   | 'close'
   /** Closes it too, unless the site asks the person first and they stay: then it is still in the list. */
@@ -146,6 +157,8 @@ type Listen<Value> = (listener: (value: Value) => void) => () => void;
 export interface WorkspaceBrowserApi {
   command(command: WebTabCommand): Promise<WebTabRecord[]>;
   onChanged: Listen<WebTabRecord[]>;
+  /** Each download as it ends, whatever has become of its tab. */
+  onDownload: Listen<WebDownloadRecord>;
   capture(id: string): Promise<WebTabPicture>;
   history(request: { query: string; limit: number } | { clear: true }): Promise<HistoryEntry[]>;
   onKey: Listen<WebTabKey>;

@@ -95,6 +95,8 @@ export interface SideTabState {
   dialog?: { type: string; message: string };
   /** Changes after each input that leaves a text field with the keyboard. */
   editing?: number;
+  /** The last file that the page saved there, or could not. `file` tells it from the one before. */
+  saved?: { file: number; name: string; failed?: boolean };
   error?: string;
   at: number;
 }

@@ -1,5 +1,6 @@
 import type { SideAnswer } from '../../common/browser/side-answer.ts';
 import type { SideRequest } from '../../common/browser/side-request.ts';
+import type { WebDownloadRecord } from '../../common/desktop/web-tab-record.ts';
 import type { JsonObject } from '../../common/json.ts';
 import { DocumentHold } from '../platform/chromium/document-hold.ts';
 import type { WebTab, WebTabs } from '../platform/web-tabs.ts';
@@ -27,6 +28,7 @@ export function playedTabs({ open, hold }: Pages = unseenPages()) {
   /** When the person did something before this PC. */
   const uses: number[] = [];
   let front: string | undefined;
+  let download: WebDownloadRecord | undefined;
   const updates: JsonObject[] = [];
   const add = async (space: string, by?: PersonTab['by']) => {
     const id = `web-${pages.size + 1}`;
@@ -56,6 +58,7 @@ export function playedTabs({ open, hold }: Pages = unseenPages()) {
     release() {},
     resize: () => true,
     picked() {},
+    download: () => download,
   };
   const side = new SideBrowser({
     tabs: () => tabs,
@@ -75,6 +78,7 @@ export function playedTabs({ open, hold }: Pages = unseenPages()) {
     updates,
     uses,
     pages,
+    saves: (file: WebDownloadRecord) => void (download = file),
     /** The person turns to this tab. */
     lookAt: (id: string) => void (front = id),
     /** The person opens a page of their own. */

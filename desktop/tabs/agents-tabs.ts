@@ -1,4 +1,4 @@
-import type { PickedElement, WebTabKey } from '../../common/desktop/web-tab-record.ts';
+import type { PickedElement, WebDownloadRecord, WebTabKey } from '../../common/desktop/web-tab-record.ts';
 import { throwUnavailable } from '../../common/errors.ts';
 import { humanId } from '../../common/ids.ts';
 import { asNumber, asText, type JsonObject } from '../../common/json.ts';
@@ -110,6 +110,10 @@ export class AgentsTabs implements PersonTabs {
     }
     page.controls.isPicking = false;
     this.parts.onChange();
+  }
+
+  download(id: string): WebDownloadRecord | undefined {
+    return this.#tabs.download(id);
   }
 }
 

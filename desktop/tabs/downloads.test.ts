@@ -12,6 +12,7 @@ function downloadsTo(workspace: () => string | undefined, site = () => 'photos.e
     siteOf: site,
     reveal: async () => {},
     onChange() {},
+    onEnd() {},
     log() {},
   });
 }

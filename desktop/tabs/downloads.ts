@@ -2,17 +2,20 @@ import { closeSync, constants, existsSync, mkdirSync, openSync, rmSync, statSync
 import { copyFile, mkdir } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { attempt } from '../../common/attempt.ts';
-import type { WebTabRecord } from '../../common/desktop/web-tab-record.ts';
-import { errorText, systemErrorCode } from '../../common/errors.ts';
+import type { WebDownloadRecord, WebTabRecord } from '../../common/desktop/web-tab-record.ts';
+import { errorText, OstrelError, systemErrorCode } from '../../common/errors.ts';
 import { numberedPaths } from '../../machine/files/numbered-paths.ts';
 import { safeFileName } from '../../machine/files/safe-file-name.ts';
 import type { WebDownload } from '../platform/web-tabs.ts';
 
-type Saved = NonNullable<WebTabRecord['download']> & {
+interface Saved {
+  record: WebDownloadRecord;
+  /** The tab that shows it. */
+  tab: string;
   /** Where the person finds it. */
   path: string;
   isPersons: boolean;
-};
+}
 
 interface Parts {
   /** Where agents find what the person downloads; unknown until the runtime has said it. */
@@ -27,14 +30,17 @@ interface Parts {
   siteOf(id: string): string;
   reveal(path: string): Promise<void>;
   onChange(): void;
+  onEnd(download: WebDownloadRecord): void;
   log(line: string): void;
 }
 
 /** A page may save so many files by itself for each time that somebody uses it; it could fill the disk. */
 const mostForOneUse = 30;
 
-/** What the person saves from websites. Each tab shows its last one. */
+/** What the person saves from websites. Each tab shows its last one, and the end of each is told. */
 export class Downloads {
+  /** All since the app began, by their number. */
+  readonly #files: Saved[] = [];
   readonly #last = new Map<string, Saved>();
   readonly #begun = new Map<string, { usedAt: number; count: number }>();
   /** By tab, the site that was refused, and the one that may save as much as it likes. */
@@ -46,38 +52,46 @@ export class Downloads {
   /** The path to save it at. Where there is none, the person sees that it failed. */
   begin(id: string, { name, done }: Pick<WebDownload, 'name' | 'done'>): string | undefined {
     if (!this.#isWanted(id)) return undefined;
-    const isPersons = this.parts.isPersons(id);
-    let path: string;
+    const wanted = safeFileName(name);
+    const record: WebDownloadRecord = { file: this.#files.length, name: wanted, state: 'saving' };
+    const saved: Saved = { record, tab: id, path: '', isPersons: this.parts.isPersons(id) };
+    this.#files.push(saved);
+    this.#last.set(id, saved);
     try {
       const folder = this.parts.workspace();
       if (!folder) throw new Error('The company has not started yet.');
-      path = takeName(join(folder, 'downloads', 'personal'), safeFileName(name));
+      saved.path = takeName(join(folder, 'downloads', 'personal'), wanted);
     } catch (error) {
       this.parts.log(`download refused: ${errorText(error)}`);
-      this.#last.set(id, { name: safeFileName(name), state: 'failed', path: '', isPersons });
-      this.parts.onChange();
+      this.#end(saved, 'failed');
       return undefined;
     }
-    const saved: Saved = { name: basename(path), state: 'saving', path, isPersons };
-    this.#last.set(id, saved);
+    const { path } = saved;
+    record.name = basename(path);
     this.parts.onChange();
     void done
       .catch(() => 'failed' as const)
       .then(async (state) => {
-        if (state === 'saved' && saved.isPersons) saved.path = await this.#alsoInDownloads(path);
-        if (saved.path === path) saved.inWorkspace = true;
-        saved.state = state;
+        if (state === 'saved' && saved.isPersons) saved.path = (await this.#copyToDownloads(path, wanted)) ?? path;
         if (state === 'failed') attempt(() => statSync(path).size === 0 && rmSync(path));
-        this.parts.onChange();
+        record.name = basename(saved.path);
+        record.inWorkspace = saved.path === path;
+        this.#end(saved, state);
       });
     return path;
+  }
+
+  #end({ record }: Saved, state: 'saved' | 'failed'): void {
+    record.state = state;
+    this.parts.onEnd({ ...record });
+    this.parts.onChange();
   }
 
   of(id: string): Pick<WebTabRecord, 'download' | 'refusedSite'> {
     const saved = this.#last.get(id);
     const refusedSite = this.#refused.get(id);
     return {
-      ...(saved && { download: { name: saved.name, state: saved.state, inWorkspace: saved.inWorkspace } }),
+      ...(saved && { download: { ...saved.record } }),
       ...(refusedSite !== undefined && { refusedSite }),
     };
   }
@@ -93,19 +107,22 @@ export class Downloads {
 
   /** The first tab closes by itself, and what it still saves is seen at the one that opened it. */
   passOn(from: string, to: string): void {
-    const saved = this.#last.get(from);
-    if (saved?.state !== 'saving') return;
-    saved.isPersons &&= this.parts.isPersons(to);
-    this.#last.set(to, saved);
+    for (const saved of this.#savingOf(from)) {
+      saved.tab = to;
+      saved.isPersons &&= this.parts.isPersons(to);
+      this.#last.set(to, saved);
+    }
   }
 
   isSaving(id: string): boolean {
-    return this.#last.get(id)?.state === 'saving';
+    return this.#savingOf(id).length > 0;
   }
 
-  async reveal(id: string): Promise<void> {
-    const saved = this.#last.get(id);
-    if (saved?.state === 'saved' && existsSync(saved.path)) await this.parts.reveal(saved.path);
+  async reveal(file: number): Promise<void> {
+    const saved = this.#files[file];
+    if (saved?.record.state !== 'saved') return;
+    if (!existsSync(saved.path)) throw new OstrelError('not_found', `${saved.record.name} is no longer there.`);
+    await this.parts.reveal(saved.path);
   }
 
   forget(id: string): void {
@@ -115,13 +132,17 @@ export class Downloads {
     this.#allowed.delete(id);
   }
 
+  #savingOf(id: string): Saved[] {
+    return this.#files.filter(({ tab, record }) => tab === id && record.state === 'saving');
+  }
+
   /** A file of its own, since agents may change the one in the workspace. Where the disk can, both share their space until then. */
-  async #alsoInDownloads(path: string): Promise<string> {
+  async #copyToDownloads(path: string, name: string): Promise<string | undefined> {
     const { downloads, log } = this.parts;
-    if (!downloads) return path;
+    if (!downloads) return undefined;
     try {
       await mkdir(downloads, { recursive: true });
-      for (const place of numberedPaths(downloads, basename(path))) {
+      for (const place of numberedPaths(downloads, name)) {
         const isTaken = await copyFile(path, place, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE).then(
           () => false,
           (error) => {
@@ -134,7 +155,7 @@ export class Downloads {
     } catch (error) {
       log(`not put into Downloads: ${errorText(error)}`);
     }
-    return path;
+    return undefined;
   }
 
   #isWanted(id: string): boolean {

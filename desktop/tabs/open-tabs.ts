@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import type { WebTabRecord } from '../../common/desktop/web-tab-record.ts';
+import type { WebDownloadRecord, WebTabRecord } from '../../common/desktop/web-tab-record.ts';
 import { OstrelError } from '../../common/errors.ts';
 import { asText, type JsonObject } from '../../common/json.ts';
 import { GLOBAL_SPACE, type KeptWebsite } from '../../common/records/side-tabs.ts';
@@ -158,6 +158,10 @@ export class OpenTabs {
       tab.close();
       this.parts.onFull(opener);
     });
+  }
+
+  download(id: string): WebDownloadRecord | undefined {
+    return this.parts.downloads.of(id).download;
   }
 
   #record(website: KeptWebsite): WebTabRecord {

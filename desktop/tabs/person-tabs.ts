@@ -1,5 +1,5 @@
 // What the person's tabs and the agents who work in them ask of each other.
-import type { PickedElement } from '../../common/desktop/web-tab-record.ts';
+import type { PickedElement, WebDownloadRecord } from '../../common/desktop/web-tab-record.ts';
 import type { WebTab } from '../platform/web-tabs.ts';
 
 /** Who opened a tab for an agent, as the layout keeps it. */
@@ -49,6 +49,8 @@ export interface PersonTabs {
   /** How large it is out of sight; without a size, its own. False while the person has it in the window. */
   resize(id: string, size?: { width: number; height: number }): boolean;
   picked(id: string, element: PickedElement | null): void;
+  /** The last file that its page saves. */
+  download(id: string): WebDownloadRecord | undefined;
 }
 
 /** The agents' side of it. */

@@ -6,13 +6,14 @@ import { isSpaceKey, isWebTabId } from '../../common/records/side-tabs.ts';
 type Reader = (sent: JsonObject) => boolean;
 
 const always = () => true;
+/** These are of no tab. */
+const tabless: WebTabCommand['action'][] = ['list', 'reopen', 'reveal'];
 const isMaybe = (value: unknown) => value === undefined || typeof value === 'boolean';
 
 const readers: Record<WebTabCommand['action'], Reader> = {
   list: always,
   hide: always,
   keep: always,
-  reveal: always,
   close: always,
   leave: always,
   back: always,
@@ -28,6 +29,7 @@ const readers: Record<WebTabCommand['action'], Reader> = {
   paste: always,
   devtools: always,
   reopen: ({ space }) => isSpace(space),
+  reveal: ({ file }) => Number.isInteger(file),
   open: ({ url, space }) =>
     (typeof url === 'string' || throwBadRequest('Enter a website address.')) && (space === undefined || isSpace(space)),
   show: ({ bounds, writing }) => isMaybe(writing) && (isPlace(bounds) || throwBadRequest('Invalid browser viewport.')),
@@ -42,7 +44,7 @@ export function readCommand(sent: unknown): WebTabCommand {
   const refuse = () => throwBadRequest('Invalid browser command.');
   if (!isPlainObject(sent) || typeof sent.action !== 'string' || !Object.hasOwn(readers, sent.action)) return refuse();
   const action = sent.action as WebTabCommand['action'];
-  if (action !== 'list' && action !== 'reopen' && !isWebTabId(sent.id)) return refuse();
+  if (!tabless.includes(action) && !isWebTabId(sent.id)) return refuse();
   return readers[action](sent) ? (sent as unknown as WebTabCommand) : refuse();
 }
 

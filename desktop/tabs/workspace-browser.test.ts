@@ -1,7 +1,17 @@
-import { appendFileSync, existsSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import {
+  appendFileSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
+import { deferred } from '../../common/deferred.ts';
 import type { WebTabCommand } from '../../common/desktop/web-tab-record.ts';
 import type { WorkspaceLayout } from '../../common/records/side-tabs.ts';
 import { ManualClock } from '../../tests/support/manual-clock.ts';
@@ -272,7 +282,7 @@ test('what was closed last comes back, also after a crash, and so does the siteâ
 });
 
 test('downloads land in the workspace and in Downloads under free names, and a broken one leaves nothing', async () => {
-  const { tell, websites, data, revealed, agents } = await openWindow();
+  const { tell, websites, data, agents } = await openWindow();
   await tell({ action: 'show', id: news.id, bounds: at });
   const [tab] = websites.tabs;
   const save = (name: string, state: 'saved' | 'failed') =>
@@ -288,8 +298,6 @@ test('downloads land in the workspace and in Downloads under free names, and a b
   expect(await tell({ action: 'list' })).toMatchObject([{ download: { name: 'report (2).pdf', state: 'failed' } }]);
   save('b.txt', 'saved');
   await expect.poll(() => tell({ action: 'list' })).toMatchObject([{ download: { name: 'b.txt', state: 'saved' } }]);
-  await tell({ action: 'reveal', id: news.id });
-  expect(revealed).toEqual([join(data, 'Downloads', 'b.txt')]);
   // Agents change what lies in the workspace, and get files of their own there.
   appendFileSync(join(folder, 'b.txt'), 'more');
   agents.add(news.id);
@@ -298,6 +306,36 @@ test('downloads land in the workspace and in Downloads under free names, and a b
   await expect.poll(() => tell({ action: 'list' })).toMatchObject([{ download: ofAgent }]);
   expect(readdirSync(join(data, 'Downloads')).sort()).toEqual(['b.txt', 'report.pdf']);
   expect(readFileSync(join(data, 'Downloads', 'b.txt'), 'utf8')).not.toContain('more');
+});
+
+test('each file tells how it ended, whatever its tab does meanwhile, and is shown under the name that it has', async () => {
+  const { tell, websites, data, revealed, sent } = await openWindow();
+  await tell({ action: 'show', id: news.id, bounds: at });
+  const [tab] = websites.tabs;
+  const ends = Array.from({ length: 3 }, () => deferred<'saved' | 'failed'>());
+  for (const { promise } of ends)
+    writeFileSync(websites.options.onDownload!({ tab: tab!, name: 'plan.txt', done: promise })!, '');
+  mkdirSync(join(data, 'Downloads'));
+  writeFileSync(join(data, 'Downloads', 'plan.txt'), 'of last year');
+  const told = () => sent.filter(({ channel }) => channel === 'workspace-browser:download').map(({ value }) => value);
+  const end = async (file: number, state: 'saved' | 'failed') => {
+    const before = told().length;
+    ends[file]?.resolve(state);
+    await expect.poll(() => told().length).toBe(before + 1);
+  };
+  await end(2, 'saved');
+  await end(1, 'failed');
+  await tell({ action: 'close', id: news.id });
+  await end(0, 'saved');
+  expect(told()).toMatchObject([
+    { file: 2, name: 'plan (2).txt', state: 'saved' },
+    { file: 1, state: 'failed' },
+    { file: 0, name: 'plan (3).txt', state: 'saved' },
+  ]);
+  await tell({ action: 'reveal', file: 2 });
+  expect(revealed).toEqual([join(data, 'Downloads', 'plan (2).txt')]);
+  rmSync(join(data, 'Downloads', 'plan (3).txt'));
+  await expect(tell({ action: 'reveal', file: 0 })).rejects.toThrow('plan (3).txt is no longer there.');
 });
 
 test.each([

@@ -80,6 +80,7 @@ export class WorkspaceBrowser {
       downloads,
       reveal,
       onChange,
+      onEnd: (download) => parts.send('workspace-browser:download', download),
       log,
       workspace: () => this.#workspace,
       usedAt: (id) => workers()?.usedAt(id) ?? 0,
@@ -246,7 +247,7 @@ export class WorkspaceBrowser {
       case 'keep':
         return tabs.marks.keep(command.id);
       case 'reveal':
-        return this.#downloads.reveal(command.id);
+        return this.#downloads.reveal(command.file);
       case 'allow-downloads':
         return this.#downloads.allow(command.id);
       default: {

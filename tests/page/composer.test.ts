@@ -83,19 +83,27 @@ test('a chosen file and a pasted picture go with the line, and with a task', asy
 });
 
 test('files dropped anywhere on the chat are attached; only a recording may be over 20 MB', async () => {
-  const { page, chat, button } = await openTeamChat();
-  const dataTransfer = await page.evaluateHandle(() => {
+  const { page, chat, button, runtime } = await openTeamChat();
+  await runtime.call('files.upload', { name: 'may.csv', dataBase64: btoa('none') });
+  const longName = `${'x'.repeat(240)}.csv`;
+  const dataTransfer = await page.evaluateHandle((longName) => {
     const dragged = new DataTransfer();
     const bytes = new Uint8Array(21 * 1024 * 1024);
+    dragged.items.add(new File([], 'empty.txt'));
+    dragged.items.add(new File(['none'], 'june.csv'));
+    dragged.items.add(new File(['long'], longName));
     dragged.items.add(new File([bytes], 'dump.bin'));
     dragged.items.add(new File([bytes], 'talk.mp4', { type: 'video/mp4' }));
     return dragged;
-  });
+  }, longName);
   await chat.log.dispatchEvent('dragover', { dataTransfer });
   await page.locator('.drop-target .composer').waitFor();
   await chat.log.dispatchEvent('drop', { dataTransfer });
+  await page.getByText('empty.txt: The file is empty.').waitFor();
   await page.getByText('dump.bin is larger than 20 MB.').waitFor();
   await button('Remove talk.mp4').waitFor();
+  await button('Remove june.csv').waitFor();
+  await button(`Remove ${'x'.repeat(196)}.csv`).waitFor();
 
   const devtools = await page.context().newCDPSession(page);
   const { x, y } = (await chat.field.boundingBox())!;

@@ -106,11 +106,37 @@ test('a page shows the pictures that lie beside it', async () => {
   await expect.poll(() => photo.evaluate((image: HTMLImageElement) => image.naturalWidth)).toBe(48);
 });
 
-test('an attached table shows as one', async () => {
-  const { chat, pane, attach } = await openChatWithFiles({});
+test('a path in the address field opens what lies there, and no search engine hears of it', async () => {
+  const { page, pane, button, editor, pathOf } = await openChatWithFiles({ 'pay/june.txt': 'gross' });
+  const popUps: unknown[] = [];
+  page.on('popup', (popUp) => popUps.push(popUp));
+  await button('Side pane').click();
+  await page.getByLabel('Website address').fill(pathOf('pay'));
+  await button('Go to website').click();
+  await pane.getByRole('button', { name: 'june.txt' }).click();
+  await expect.poll(() => editor.inputValue()).toBe('gross');
+  expect(popUps).toEqual([]);
+});
+
+test('an attached table shows as one, and of a PDF only the beginning, which says so', async () => {
+  const { runtime, chat, chatId, page, pane, attach, says } = await openChatWithFiles({});
   await attach('budget.csv', 'text/csv', Buffer.from(files['budget.csv']));
   await chat.log.getByTitle('budget.csv').click();
   await pane.getByRole('cell', { name: 'Old Foundry' }).waitFor();
+  // The same content came again under another name.
+  const june = { name: 'june.csv', dataBase64: Buffer.from(files['budget.csv']).toString('base64') };
+  const { id: fileId } = await runtime.call('files.upload', june);
+  const attachments = [{ fileId, name: june.name }];
+  await runtime.call('messages.send', { conversationId: chatId, body: '', attachments });
+  await chat.log.getByTitle('june.csv').click();
+  await says(/^june\.csv · /);
+  await page.getByRole('tab', { name: 'june.csv', selected: true }).waitFor();
+  await attach('letter.pdf', 'application/pdf', sample('letter.pdf'));
+  // An agent has read it.
+  runtime.withData((db) => db.run("UPDATE files SET text_preview = 'Office lease' WHERE name = 'letter.pdf'"));
+  await chat.log.getByTitle('letter.pdf').click();
+  await says('Office lease');
+  await says('Its text begins like this. Download it to open it.');
 });
 
 test('versions of a video share the playhead, and a comment names the moment', async () => {

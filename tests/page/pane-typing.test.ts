@@ -16,6 +16,8 @@ test("typed text outlasts an agent's change, a closed tab, a move to the chat's 
   await page.keyboard.type('mine');
   write('a.txt', 'three\r\n');
   await says('Changed on disk. Ctrl+S keeps your text');
+  // It would lack what was typed.
+  expect(await button('Download').isDisabled()).toBe(true);
 
   await button('Close a.txt').click();
   await open('a.txt');

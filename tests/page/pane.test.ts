@@ -60,9 +60,13 @@ async function openChat(screen: BrowserContextOptions = desktopWindow, global?: 
 
 test('the pane opens with what an agent has put there, and beside an agent with the tabs of that one', async () => {
   const sales = { id: 'page:Sales', panel: 'page', name: 'Sales' };
-  const { runtime, agentIds, chatId, page, shows } = await openChat(desktopWindow, [sales], false);
+  const { runtime, agentIds, chatId, page, stored, shows } = await openChat(desktopWindow, [sales], false);
   const [agentId = ''] = agentIds;
+  // The person comes to the chat only later.
+  await page.evaluate(() => void (location.hash = '#/tasks'));
   await runtime.call('messages.send', { conversationId: chatId, body: '[[tool:browser.show {"where":"chat"}]]' });
+  await expect.poll(stored).toHaveProperty([`chat:${chatId}`]);
+  await page.evaluate((id) => void (location.hash = `#/chat/${id}`), chatId);
   await page.getByRole('button', { name: 'Side pane' }).getByLabel('New tab').waitFor();
   await page.getByRole('button', { name: 'Side pane' }).click();
   await page.getByRole('tab', { name: 'Sales', selected: false }).waitFor();

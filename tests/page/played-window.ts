@@ -20,6 +20,7 @@ export class PlayedWindow {
   #isCast = false;
   #edits = 0;
   #editing?: number;
+  #saved?: JsonObject;
   #frame?: JsonObject;
 
   private constructor(
@@ -61,6 +62,11 @@ export class PlayedWindow {
     const page = await browser.newPage();
     await page.goto(url);
     return new PlayedWindow(page, tab, await page.context().newCDPSession(page));
+  }
+
+  saves(name: string): Promise<void> {
+    this.#saved = { file: 0, name };
+    return this.#push();
   }
 
   /** The answer to a page's call, as the runtime of the laptop gives it; nothing for other methods. */
@@ -118,6 +124,7 @@ export class PlayedWindow {
       forward: currentIndex < entries.length - 1,
       ...(this.#dialog && { dialog: { type: this.#dialog.type(), message: this.#dialog.message() } }),
       ...(this.#editing && { editing: this.#editing }),
+      ...(this.#saved && { saved: this.#saved }),
     };
   }
 

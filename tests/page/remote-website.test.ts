@@ -82,6 +82,8 @@ test.each([screens[0]!, screens[3]!])(
     await page.keyboard.press('Enter');
     await expect.poll(() => sites.hits).toContain('127.0.0.2/menu');
     await expect.poll(() => button('Forward').isDisabled()).toBe(true);
+    await window.saves('bill.pdf');
+    await page.getByText('Saved on Laptop · bill.pdf').waitFor();
   },
 );
 

@@ -69,7 +69,7 @@ test('of thousands of open tasks the newest load first, none is lost, and they a
   await expect.poll(() => count.textContent()).toBe('2300');
 });
 
-test('a file dropped on the page goes with the new task, and beside it changes nothing', async () => {
+test('a file dropped on the page goes with the new task, on another task with that one, and beside them changes nothing', async () => {
   const runtime = await launchSetUpRuntime();
   const { page, link, view } = await openTasks(runtime, {});
   const dataTransfer = await page.evaluateHandle(() => {
@@ -90,6 +90,10 @@ test('a file dropped on the page goes with the new task, and beside it changes n
   await view.button('Give').click();
   await view.button('Remove plan.txt').waitFor({ state: 'detached' });
   expect(link.sent('tasks.addLine')).toMatchObject([{ params: { attachments: [{ name: 'plan.txt' }] } }]);
+
+  await page.getByRole('button', { name: 'Read the plan' }).dispatchEvent('drop', { dataTransfer });
+  await page.getByLabel('Write in this task…').waitFor();
+  await view.button('Remove plan.txt').waitFor();
 });
 
 test('before Enter it stands there who gets a line, and one press keeps it and those typed right after', async () => {

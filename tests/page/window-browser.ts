@@ -2,6 +2,7 @@ import type { Page } from 'playwright-core';
 import type { DesktopApi } from '../../common/desktop/desktop-api.ts';
 import type {
   HistoryEntry,
+  WebDownloadRecord,
   WebTabCommand,
   WebTabKey,
   WebTabRecord,
@@ -20,6 +21,7 @@ declare global {
     /** What the desktop tells by itself. */
     change(id: string, fields: Partial<WebTabRecord>): void;
     press(key: WebTabKey): void;
+    saved(download: WebDownloadRecord): void;
   };
 }
 
@@ -29,7 +31,11 @@ declare global {
  */
 function windowBrowser() {
   const records = new Map<string, WebTabRecord>();
-  const listeners = { changed: new Set<(list: WebTabRecord[]) => void>(), key: new Set<(key: WebTabKey) => void>() };
+  const listeners = {
+    changed: new Set<(list: WebTabRecord[]) => void>(),
+    download: new Set<(download: WebDownloadRecord) => void>(),
+    key: new Set<(key: WebTabKey) => void>(),
+  };
   const list = () => [...records.values()].map((record) => ({ ...record }));
   const listen =
     <Value>(set: Set<(value: Value) => void>) =>
@@ -51,6 +57,9 @@ function windowBrowser() {
     },
     press(key) {
       for (const listener of listeners.key) listener(key);
+    },
+    saved(download) {
+      for (const listener of listeners.download) listener(download);
     },
   };
 
@@ -96,6 +105,7 @@ function windowBrowser() {
       return list();
     },
     onChanged: listen(listeners.changed),
+    onDownload: listen(listeners.download),
     async capture(id) {
       await websites.camera;
       const { offsetWidth: width, offsetHeight: height } = sheetOf(id);

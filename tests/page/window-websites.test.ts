@@ -70,8 +70,7 @@ test('a website fills its place, and leaves its picture there while anything of 
 
   await choose('Full view');
   await expect.poll(bounds).not.toBe(before);
-  await page.evaluate((id) => websites.change(id, { download: { name: 'menu.pdf', state: 'saving' } }), id);
-  await page.evaluate((id) => websites.change(id, { download: { name: 'menu.pdf', state: 'saved' } }), id);
+  await page.evaluate(() => websites.saved({ file: 0, name: 'menu.pdf', state: 'saved' }));
   await page.getByText('Saved to Downloads · menu.pdf').waitFor();
   // Nobody's work stops for a notice that passes.
   const cut = async () => (await commandsOf(page)).findLast((command) => command.action === 'show')?.bounds.cut;

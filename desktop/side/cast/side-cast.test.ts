@@ -17,7 +17,7 @@ const press = (y: number) => [mouse('mousePressed', y), mouse('mouseReleased', y
 
 test('a person on another device watches a tab and steers it', async () => {
   const { at } = await webSites((path) => (path === '/next' ? '<title>Next</title>' : page));
-  const { ask, show, cast, updates, uses, side } = playedTabs();
+  const { ask, show, cast, updates, uses, side, saves } = playedTabs();
   const { id: tab, web } = await show(at('1'));
   const lastPage = () => updates.at(-1)?.page;
 
@@ -41,6 +41,10 @@ test('a person on another device watches a tab and steers it', async () => {
   await expect.poll(lastPage).toMatchObject({ title: 'Next' });
   await cast.nav({ tab, action: 'back' });
   await expect.poll(lastPage).toMatchObject({ url: at('1') });
+
+  saves({ file: 4, name: 'bill.pdf', state: 'saving' });
+  saves({ file: 4, name: 'bill.pdf', state: 'saved' });
+  await expect.poll(lastPage, { timeout: 5000 }).toMatchObject({ saved: { file: 4, name: 'bill.pdf', failed: false } });
 
   await cast.cast({ tab, on: false });
   expect(cast.watched(tab)).toBe(false);

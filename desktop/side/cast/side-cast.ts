@@ -126,7 +126,7 @@ export class SideCast {
 
   #start(id: string, tab: SideTab): void {
     this.#stop(id);
-    const cast = new TabCast(tab, this.parts.send);
+    const cast = new TabCast(tab, this.parts.send, () => this.parts.tabs()?.download(id));
     this.#casts.set(id, { cast, started: cast.start() });
   }
 

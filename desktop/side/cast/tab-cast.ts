@@ -1,3 +1,4 @@
+import type { WebDownloadRecord } from '../../../common/desktop/web-tab-record.ts';
 import { errorText } from '../../../common/errors.ts';
 import { asText, type JsonObject } from '../../../common/json.ts';
 import { urlHost } from '../../../common/web-hosts.ts';
@@ -31,6 +32,7 @@ export class TabCast {
   constructor(
     readonly tab: SideTab,
     private readonly send: (update: JsonObject) => void,
+    private readonly download: () => WebDownloadRecord | undefined,
   ) {
     this.#stops = [
       tab.cdp.on('Page.frameNavigated', () => (this.#editing = undefined)),
@@ -54,7 +56,9 @@ export class TabCast {
     const { cdp, dialog } = this.tab;
     const { url, title, back, forward, loading } = cdp.tab.state;
     const editing = this.#editing;
-    const more = { ...(dialog && { dialog }), ...(editing !== undefined && { editing }) };
+    const { file, name, state = 'saving' } = this.download() ?? {};
+    const saved = state !== 'saving' && { saved: { file, name, failed: state === 'failed' } };
+    const more = { ...(dialog && { dialog }), ...(editing !== undefined && { editing }), ...saved };
     return { url, title, back, forward, loading, ...more };
   }
 
@@ -91,6 +95,8 @@ export class TabCast {
       if (this.#hasEnded || this.tab.dialog) continue;
       const isNew = await this.#capture().catch((error: unknown) => this.#failed(error));
       this.#gapMs = isNew ? 0 : Math.min(gapMs.atRest, 2 * this.#gapMs + 100);
+      // The end of a download changes no picture.
+      if (!this.#hasEnded) this.#tell();
     }
   }
 

@@ -154,6 +154,7 @@ function workspaceBrowser(
     capture: (id) => ask('workspace-browser:capture', id),
     history: (request) => ask('workspace-browser:history', request),
     onChanged: (listener) => heard.on('workspace-browser:changed', listener),
+    onDownload: (listener) => heard.on('workspace-browser:download', listener),
     onKey: (listener) => heard.on('workspace-browser:key', listener),
   } as WorkspaceBrowserApi);
 }

@@ -8,6 +8,7 @@ import type {
   LiveFrame,
   SideTabState,
 } from '../../../common/records/live-view.ts';
+import { readSaved } from '../../pane/live/side-view.ts';
 
 type ViewMethod =
   | `browser.${'pull' | 'pullPart' | 'navigate' | 'input' | 'takeover'}`
@@ -82,7 +83,7 @@ function frameIn({ tab, data, width, height, at, site }: JsonObject): LiveFrame 
 }
 
 function tabState(sent: unknown): SideTabState {
-  const { tab, pc, open, live, url, title, back, forward, loading, dialog, editing, error, at } = asObject(sent);
+  const { tab, pc, open, live, url, title, back, forward, loading, dialog, editing, saved, error, at } = asObject(sent);
   return eachField<SideTabState>({
     tab: asText(tab),
     pc: asText(pc),
@@ -95,6 +96,7 @@ function tabState(sent: unknown): SideTabState {
     loading: loading === true,
     dialog: isPlainObject(dialog) ? { type: asText(dialog.type), message: asText(dialog.message) } : undefined,
     editing: asNumber(editing),
+    saved: readSaved(saved),
     error: textIn(error),
     at: asNumber(at) ?? 0,
   });

@@ -441,7 +441,13 @@ export class BrowserSessions {
     const place = { workspace: paths.workspace, agentId: agentOfBrowser(browserId), now: clock.now(), log, onFull };
     const path = await saveDownload(download, place);
     count(-1);
-    session.downloadNews.set(download, path ? `Downloaded to ${path} in the workspace.` : failed);
+    const news = path ? `Downloaded to ${path} in the workspace.` : failed;
+    session.downloadNews.set(download, news);
+    if (this.options.personHas(browserId)) {
+      // It leaves the picture that they see as it was.
+      session.questions.forPerson = news;
+      this.changed(browserId);
+    }
     // The browser shows its window with the news of a download.
     await this.putAway(session);
     if (path) session.downloads = [...session.downloads, path].slice(-keptDownloads);

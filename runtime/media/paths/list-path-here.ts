@@ -12,7 +12,9 @@ export async function listPathHere(path: string): Promise<PathList> {
   const place = { path, ...(dirname(path) !== path && { parent: dirname(path) }) };
   try {
     const all = await readdir(path, { withFileTypes: true });
-    const entries = await Promise.all(all.slice(0, maxEntries).map((entry) => pathEntry(path, entry)));
+    // No folder is left out while files are listed.
+    const first = [...all.filter((entry) => !entry.isFile()), ...all.filter((entry) => entry.isFile())];
+    const entries = await Promise.all(first.slice(0, maxEntries).map((entry) => pathEntry(path, entry)));
     const { compare } = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' });
     entries.sort((a, b) => Number(b.folder) - Number(a.folder) || compare(a.name, b.name));
     return { ...place, entries, total: all.length };

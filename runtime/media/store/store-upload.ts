@@ -1,18 +1,22 @@
 import type { StoredFile } from '../../../common/records/stored-file.ts';
 import { dayMs } from '../../../common/time/durations.ts';
 import type { Services } from '../../services.ts';
+import { cleanFileName } from './clean-file-name.ts';
 
 /** A page that is offline may send the line with it much later. */
 const unnamedMs = 30 * dayMs;
 
-/** Stores what a person has uploaded. What nothing names after a while goes again. */
+/**
+ * Stores what a person has uploaded. What nothing names after a while goes again. The store knows a content by the first
+ * name it came with; the answer has the one that it comes with now.
+ */
 export async function storeUpload(
   { files, clock }: Pick<Services, 'files' | 'clock'>,
   store: () => Promise<StoredFile>,
-  keptMs = unnamedMs,
+  { name, keptMs = unnamedMs }: { name?: string; keptMs?: number } = {},
 ): Promise<StoredFile> {
   const before = clock.now();
   const file = await store();
   if (file.createdAt >= before) files.reclaim([file.id], before + keptMs);
-  return file;
+  return name ? { ...file, name: cleanFileName(name) } : file;
 }

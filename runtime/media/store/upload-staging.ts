@@ -96,7 +96,7 @@ export class UploadStaging {
     try {
       const isSmall = received <= uploadLimits.singleBytes;
       const store = async () => (isSmall ? files.put(await readFile(path), name, mime) : files.putPath(path, mime));
-      return { received, file: await storeUpload(this.services, store) };
+      return { received, file: await storeUpload(this.services, store, { name }) };
     } finally {
       await this.#end(upload);
     }

@@ -224,10 +224,10 @@ export class SideView {
   }
 }
 
-/** The tab for somebody who sees one host of it. */
-function seenOn(site: string, { state, frame }: { state: SideTabState; frame?: LiveFrame }) {
+/** The tab for somebody who sees one host of it. What is saved there is its owner's. */
+function seenOn(site: string, { state: { saved: _, ...state }, frame }: { state: SideTabState; frame?: LiveFrame }) {
   if (isOnSite(state.url, site)) return { state, ...(frame?.site === site && { frame }) };
-  const { dialog: _, editing: __, error, ...others } = state;
+  const { dialog: __, editing: ___, error, ...others } = state;
   const page = { url: '', title: '', back: false, forward: false, loading: false, live: false };
   // Before its first picture, nobody knows yet what stands there.
   const why = state.url ? elsewhereText : error;
@@ -235,7 +235,7 @@ function seenOn(site: string, { state, frame }: { state: SideTabState; frame?: L
 }
 
 /** What a page may say of itself; the newest word replaces the last one whole. */
-function readPage({ url, title, back, forward, loading, dialog, editing }: JsonObject): Partial<SideTabState> {
+function readPage({ url, title, back, forward, loading, dialog, editing, saved }: JsonObject): Partial<SideTabState> {
   const { type, message } = asObject(dialog);
   return {
     url: firstChars(asText(url), 8192),
@@ -247,7 +247,16 @@ function readPage({ url, title, back, forward, loading, dialog, editing }: JsonO
       ? { type: firstChars(asText(type), 20), message: firstChars(asText(message), 300) }
       : undefined,
     editing: asNumber(editing),
+    saved: readSaved(saved),
   };
+}
+
+export function readSaved(sent: unknown): SideTabState['saved'] {
+  const { file, name, failed } = asObject(sent);
+  const number = asNumber(file);
+  return number === undefined
+    ? undefined
+    : { file: number, name: firstChars(asText(name), 300), failed: failed === true };
 }
 
 function tell({ listeners }: WatchedTab): void {

@@ -98,6 +98,10 @@ test('a listing has folders first and numbers by value', async () => {
   const { entries } = await call('files.listPath', { path: folder });
   expect(entries.map(({ name }) => name)).toEqual(['y', 'z', 'B2', 'b10']);
   await expect(call('files.listPath', { path: at('B2') })).rejects.toThrow('This path is not a folder.');
+
+  for (let file = 0; file < 5000; file++) writeFileSync(at(`a${file}`), '');
+  const long = await call('files.listPath', { path: folder });
+  expect([long.total, ...long.entries.slice(0, 3).map(({ name }) => name)]).toEqual([5004, 'y', 'z', 'a0']);
 });
 
 test('only the person opens the way to a network host', async () => {

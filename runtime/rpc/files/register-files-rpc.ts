@@ -154,7 +154,7 @@ const uploadFile: Handler<'files.upload'> = ({ name, mime, dataBase64 }, { servi
   if (bytes.length > uploadLimits.singleBytes) {
     throwBadRequest('Files sent this way can be at most 25 MB. Use a chunked upload.');
   }
-  return storeUpload(services, () => services.files.put(bytes, name, mime));
+  return storeUpload(services, () => services.files.put(bytes, name, mime), { name });
 };
 
 const uploadChunk: Handler<'files.uploadChunk'> = (params, context) => {

@@ -2,7 +2,7 @@ import { useState } from 'preact/hooks';
 import { showToast } from '../notices/toasts.ts';
 
 /** Makes an element take dropped and pasted files. */
-export function useFileDrop(onFiles: (files: File[]) => unknown) {
+export function useFileDrop(onFiles: (files: File[], on: Element | null) => unknown) {
   const [over, setOver] = useState(false);
 
   function take(event: Event, data: DataTransfer | null): void {
@@ -16,7 +16,7 @@ export function useFileDrop(onFiles: (files: File[]) => unknown) {
       showToast({ title: `The folder ${folders[0]} cannot be attached`, body, tone: 'error' });
     }
     const files = [...data.files].filter(({ name }) => !folders.includes(name));
-    if (files.length > 0) onFiles(files);
+    if (files.length > 0) onFiles(files, event.target instanceof Element ? event.target : null);
   }
 
   const handlers = {

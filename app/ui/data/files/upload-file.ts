@@ -5,7 +5,7 @@ import type { Attachment } from '../../../../common/records/message.ts';
 import { attachmentOf } from '../../../../common/records/message.ts';
 import type { StoredFile } from '../../../../common/records/stored-file.ts';
 import { mebibyte } from '../../../../common/sizes.ts';
-import { cleanLine } from '../../../../common/text/cut-text.ts';
+import { cleanLine, firstChars } from '../../../../common/text/cut-text.ts';
 import { overLinks } from '../../foundation/link/over-links.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { errorDetails } from '../../foundation/link/rpc-error.ts';
@@ -17,6 +17,7 @@ export const maxUploadBytes = 20 * mebibyte;
 /** Small enough that other calls get their turn on a slow link. */
 export const pieceBytes = mebibyte;
 const maxResumed = 50;
+const longestName = 200;
 
 /** How many files are on their way. */
 export const uploadsRunning = signal(0);
@@ -47,7 +48,7 @@ export function uploadSpeech(recording: Blob, name: string): Promise<StoredFile>
 async function uploadWhole(blob: Blob, name: string, { signal }: UploadOptions = {}): Promise<StoredFile> {
   refuseAudioOnIphone(blob, name);
   return counted(blob, async () => {
-    const file = { name, mime: blob.type || undefined, dataBase64: await base64Of(blob) };
+    const file = { name: shortName(name), mime: blob.type || undefined, dataBase64: await base64Of(blob) };
     const send = () => rpc.call('files.upload', file);
     return signal ? overLinks(send, signal) : send();
   });
@@ -93,7 +94,7 @@ async function addSmallCopy(blob: Blob, id: string): Promise<void> {
 /** Only one piece is in memory at a time. A refused piece fails the upload; the runtime drops what it got. */
 async function sendPieces(blob: Blob, name: string, options: UploadOptions = {}): Promise<StoredFile> {
   const { conversationId, onProgress, signal } = options;
-  const upload = { uploadId: newId('up'), name, mime: blob.type || undefined, conversationId };
+  const upload = { uploadId: newId('up'), name: shortName(name), mime: blob.type || undefined, conversationId };
   const count = Math.max(1, Math.ceil(blob.size / pieceBytes));
   let resumed = 0;
   for (let index = 0; index < count; ) {
@@ -113,6 +114,12 @@ async function sendPieces(blob: Blob, name: string, options: UploadOptions = {})
     onProgress?.(index / count);
   }
   throw new Error('Upload did not finish.');
+}
+
+/** Its ending says what the file is. */
+function shortName(name: string): string {
+  const ending = /\.[^.]{1,20}$/.exec(name)?.[0] ?? '';
+  return firstChars(name.slice(0, name.length - ending.length), longestName - ending.length) + ending;
 }
 
 function refuseAudioOnIphone({ type }: Blob, name: string): void {

@@ -1,3 +1,4 @@
+import { errorText } from '../../../../common/errors.ts';
 import type { Attachment } from '../../../../common/records/message.ts';
 import { runOrNotify } from '../../controls/notices/toasts.ts';
 import { keepUpload } from './kept-uploads.ts';
@@ -29,11 +30,17 @@ export async function uploadInTurn(
     const upload = isRecording ? uploadRecordingFile : uploadAttachment;
     await runOrNotify(async () => {
       const stored = await upload(file, file.name, { conversationId, signal }).catch((error) => {
-        if (!signal.aborted) throw error;
+        if (!signal.aborted) throw aboutFile(file.name, error);
       });
       if (stored && !signal.aborted) await onStored(stored);
     }, 'Upload failed');
     drop();
     await (await kept[index])?.();
   }
+}
+
+/** Of several files, the person learns which one failed. */
+function aboutFile(name: string, error: unknown): Error {
+  const text = errorText(error);
+  return new Error(text.includes(name) ? text : `${name}: ${text}`);
 }

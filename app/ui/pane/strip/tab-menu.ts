@@ -8,7 +8,7 @@ import { closeOthers, closeTab, moveTab, moveToSpace } from '../tabs/tab-actions
 import { tabIdsOf } from '../tabs/tab-store.ts';
 import { tabAddress } from '../tabs/tab-titles.ts';
 import type { WorkspaceTab } from '../tabs/workspace-tab.ts';
-import { tellBrowser, websiteOf } from '../websites/websites-here.ts';
+import { showDownload, tellBrowser, websiteOf } from '../websites/websites-here.ts';
 
 export function tabMenu(tab: WorkspaceTab, space: string): MenuSection[] {
   const ids = tabIdsOf(space);
@@ -21,6 +21,7 @@ export function tabMenu(tab: WorkspaceTab, space: string): MenuSection[] {
     onSelect: () => moveTab(tab.id, to, space),
   });
   const page = websiteOf(tab);
+  const download = page?.download;
   const tell = (action: SimpleWebTabAction) => page && tellBrowser({ action, id: page.id });
   const section = sectionOf([
     page?.transient && { label: 'Keep tab', onSelect: () => tell('keep') },
@@ -40,7 +41,7 @@ export function tabMenu(tab: WorkspaceTab, space: string): MenuSection[] {
     { label: 'Copy address', disabled: !address, onSelect: () => copyText(address) },
     { label: 'Open in system browser', disabled: !address, onSelect: () => openOutside(address) },
     page?.refusedSite !== undefined && { label: 'Allow more downloads', onSelect: () => tell('allow-downloads') },
-    page?.download?.state === 'saved' && { label: 'Show download', onSelect: () => tell('reveal') },
+    download?.state === 'saved' && { label: 'Show download', onSelect: () => showDownload(download) },
   ]);
   return [section];
 }

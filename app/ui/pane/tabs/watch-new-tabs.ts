@@ -1,11 +1,10 @@
 import { effect, untracked } from '@preact/signals';
-import { chatSpace, GLOBAL_SPACE } from '../../../../common/records/side-tabs.ts';
+import { chatOfSpace, chatSpace, GLOBAL_SPACE } from '../../../../common/records/side-tabs.ts';
 import { together } from '../../controls/listen.ts';
 import { showToast } from '../../controls/notices/toasts.ts';
 import { chatAreaOpen } from '../../foundation/chat-area.ts';
 import { compactLayout } from '../../foundation/layout.ts';
 import { chatsWithNewTabs, workspaceHasNewTab, workspaceSheetOpen } from '../../foundation/page-signals.ts';
-import { activeChatId } from '../../foundation/routes/router.ts';
 import { readLocal, writeLocal } from '../../foundation/storage/local-store.ts';
 import { paneFilled, paneFilledKey, workspaceOpen } from '../../frame/desktop/frame-layout.ts';
 import { paneSpaces, paneTabs } from '../pane-space.ts';
@@ -65,7 +64,6 @@ export function watchNewTabs(): () => void {
 }
 
 function markNewTabs(added: readonly { space: string; tab: WorkspaceTab }[]): void {
-  const chatId = activeChatId.value;
   // A pane that is closed opens with it.
   const front = added.findLast(({ space, tab }) => paneSpaces.value.includes(space) && shownTabId(space) === tab.id);
   if (front && !writesInPane()) lastSpace.value = front.space;
@@ -78,7 +76,6 @@ function markNewTabs(added: readonly { space: string; tab: WorkspaceTab }[]): vo
     if (browser)
       showToast({ title: `${tabTitle(browser)} is in your side pane`, action, tag: 'shown-browser' }, 15_000);
   }
-  if (chatId && added.some(({ space }) => space === chatSpace(chatId) && !isOnScreen(space))) {
-    chatsWithNewTabs.value = [...chatsWithNewTabs.value, chatId];
-  }
+  const unseen = added.flatMap(({ space }) => (isOnScreen(space) ? [] : (chatOfSpace(space) ?? [])));
+  if (unseen.length > 0) chatsWithNewTabs.value = [...chatsWithNewTabs.value, ...unseen];
 }

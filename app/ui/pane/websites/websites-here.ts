@@ -1,7 +1,7 @@
 // The websites in this window. Which tabs there are, the PC's layout says; how their pages are, the desktop.
 import { computed, signal } from '@preact/signals';
-import type { WebTabCommand, WebTabRecord } from '../../../../common/desktop/web-tab-record.ts';
-import { runOrNotify, showToast } from '../../controls/notices/toasts.ts';
+import type { WebDownloadRecord, WebTabCommand, WebTabRecord } from '../../../../common/desktop/web-tab-record.ts';
+import { runOrNotify, showToast, toastError } from '../../controls/notices/toasts.ts';
 import { SignalMap } from '../../data/signal-map.ts';
 import { desktopApi } from '../../foundation/hosts.ts';
 import type { PanelTab, WorkspaceTab } from '../tabs/workspace-tab.ts';
@@ -38,6 +38,7 @@ export function followWebsites(): void {
   if (started || !windowBrowser) return;
   started = true;
   windowBrowser.onChanged(take);
+  windowBrowser.onDownload(tellOfDownload);
   void tellBrowser({ action: 'list' });
 }
 
@@ -54,13 +55,9 @@ export async function tellBrowser(
 function take(list: readonly WebTabRecord[]): void {
   const before = new Map(records.list.peek().map((record) => [record.id, record]));
   records.replace(new Map(list.map((record) => [record.id, record])));
-  for (const { id, download, refusedSite } of list) {
+  for (const { id, refusedSite } of list)
     if (refusedSite !== undefined && before.has(id) && before.get(id)?.refusedSite !== refusedSite)
       tellOfRefused(id, refusedSite);
-    const known = before.get(id)?.download;
-    const isNews = download && before.has(id) && (known?.name !== download.name || known.state !== download.state);
-    if (isNews && download.state !== 'saving') tellOfDownload(id, download);
-  }
 }
 
 /** What was refused is gone, so the person has to ask the page for it again. */
@@ -71,11 +68,14 @@ function tellOfRefused(id: string, site: string): void {
   showToast({ title, body, action, tag: `refused ${id}` }, refusedMs);
 }
 
-function tellOfDownload(id: string, { name, state, inWorkspace }: NonNullable<WebTabRecord['download']>): void {
-  const action = { label: 'Show in folder', run: () => tellBrowser({ action: 'reveal', id }) };
-  showToast(
-    state === 'saved'
-      ? { title: `Saved to ${inWorkspace ? 'downloads/personal' : 'Downloads'}`, body: name, action }
-      : { title: 'Download failed', body: name, tone: 'error' },
-  );
+export function showDownload({ file }: WebDownloadRecord): void {
+  void tellBrowser({ action: 'reveal', file }, 'Could not show the file');
+}
+
+function tellOfDownload(download: WebDownloadRecord): void {
+  const { name, state, inWorkspace } = download;
+  const title = `Saved to ${inWorkspace ? 'downloads/personal' : 'Downloads'}`;
+  const action = { label: 'Show in folder', run: () => showDownload(download) };
+  if (state === 'failed') toastError(name, 'Download failed');
+  else showToast({ title, body: name, action });
 }

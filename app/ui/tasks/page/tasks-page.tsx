@@ -5,6 +5,7 @@ import { useFileDrop } from '../../controls/hooks/use-file-drop.ts';
 import { useWidth } from '../../controls/hooks/use-width.ts';
 import { together } from '../../controls/listen.ts';
 import { useContextMenu } from '../../controls/menus/use-context-menu.ts';
+import { attachFiles } from '../../conversation/chat-view/composer/attach-files.ts';
 import { calendarSourceList, scheduleList } from '../../data/lists.ts';
 import { today } from '../../data/page-clock.ts';
 import { taskRecords } from '../../data/tasks/task-store.ts';
@@ -42,7 +43,13 @@ export function TasksPage({ scope = 'main' }: { scope?: Scope }) {
   useEffect(() => together(scheduleList.hold(), calendarSourceList.hold()), []);
   useLatelyFinished();
   // Anywhere on the page: a file that missed the field would replace the app.
-  const drop = useFileDrop((files) => taskLines[scope].uploads.add(files));
+  const drop = useFileDrop((files, on) => {
+    const task = on?.closest<HTMLElement>('[data-task]')?.dataset.task;
+    if (!task) return taskLines[scope].uploads.add(files);
+    // It is about that one, and goes with what the person writes there.
+    openTask(task);
+    return attachFiles(task, files);
+  });
   const takesFiles = canCall('tasks.addLine') && canCall('files.upload') && date >= today.value;
   return (
     <>

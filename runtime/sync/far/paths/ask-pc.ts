@@ -87,7 +87,8 @@ async function takeStored(services: Services, deviceId: string, { ref, item, dat
   const file = asObject(ref);
   if (typeof data === 'string') {
     const bytes = Buffer.from(data, 'base64');
-    return storeUpload(services, () => services.files.put(bytes, asText(file.name)), dayMs);
+    const name = asText(file.name);
+    return storeUpload(services, () => services.files.put(bytes, name), { name, keptMs: dayMs });
   }
   if (!isFileId(file.id)) throwUnavailable(`${pcs.nameOf(deviceId) ?? 'That PC'} did not send the file.`);
   await guardedAsync(log, 'stored file row not taken', async () => {
@@ -95,5 +96,7 @@ async function takeStored(services: Services, deviceId: string, { ref, item, dat
     const peer = sync.records.peer(deviceId);
     if (peer && k === 'files' && id === file.id) await sync.records.apply({ units: [item] }, peer);
   });
-  return services.files.get(file.id) ?? pathAnswers.store(ref);
+  const there = pathAnswers.store(ref);
+  const here = services.files.get(file.id);
+  return here ? { ...here, name: there?.name || here.name } : there;
 }

@@ -56,7 +56,7 @@ export function BlockImage({ alt = '', opens, ...media }: MediaRef & { alt?: str
   );
   if (!opens || !id) return picture;
   return (
-    <button type="button" aria-label={`Open ${alt || 'picture'}`} onClick={() => openInChatPane(id, alt)}>
+    <button type="button" aria-label={`Open ${alt || 'picture'}`} onClick={() => openInChatPane(id)}>
       {picture}
     </button>
   );

@@ -11,7 +11,7 @@ import { Button, IconButton } from '../../../controls/button.tsx';
 import { Centered } from '../../../controls/empty-state.tsx';
 import { Icon } from '../../../controls/icon.tsx';
 import { DialogActions } from '../../../controls/layers/dialog-actions.tsx';
-import { runOrNotify, toastError } from '../../../controls/notices/toasts.ts';
+import { runOrNotify, showToast, toastError } from '../../../controls/notices/toasts.ts';
 import { Spinner } from '../../../controls/spinner.tsx';
 import { visibleName } from '../../../conversation/attachments/file-chip.tsx';
 import { companyPcs } from '../../../data/company-pcs.ts';
@@ -82,6 +82,8 @@ export function RemoteWebTab({ device, tab, title = '', url = '', trail }: Remot
     if (editing === undefined || isTyping || Date.now() - lastUp.current >= KEYS_AFTER_TAP_MS) return;
     field?.focus({ preventScroll: true });
   }, [editing]);
+
+  useSavedNews(state, pc);
 
   function navigate(to: Omit<Sent<'side.nav'>, 'tab' | 'device'>): void {
     void runOrNotify(() => rpc.call('side.nav', { ...place, ...to }), 'The page could not do that');
@@ -178,6 +180,21 @@ export function RemoteWebTab({ device, tab, title = '', url = '', trail }: Remot
       </div>
     </section>
   );
+}
+
+/** A file that the page saves lies on that PC, and changes nothing in the picture. */
+function useSavedNews(state: SideTabState | null, pc: string): void {
+  const saved = state?.saved;
+  /** What was saved there before is no news. */
+  const known = useRef<number | null>(null);
+  useEffect(() => {
+    if (!state) return;
+    if (saved && known.current !== null && known.current !== saved.file) {
+      if (saved.failed) toastError(saved.name, `Download on ${pc} failed`);
+      else showToast({ title: `Saved on ${pc}`, body: saved.name });
+    }
+    known.current = saved?.file ?? -1;
+  }, [state === null, saved?.file]);
 }
 
 type InputMode = 'touch' | 'pad';

@@ -192,7 +192,8 @@ function FileFooter({ place, model, children }: FileFooterProps) {
           </Button>
         )}
         {children}
-        <SaveCopyButton place={place} disabled={!isText || fresh} />
+        {/* The copy is made of the file, without what is only typed. */}
+        <SaveCopyButton place={place} disabled={!isText || fresh || dirty} />
       </div>
     </footer>
   );

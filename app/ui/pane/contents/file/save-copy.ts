@@ -1,4 +1,3 @@
-import { pathBaseName } from '../../../../../common/paths/pc-path.ts';
 import { saveStoredFile } from '../../../data/files/save-stored-file.ts';
 import { onPhone } from '../../../foundation/layout.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
@@ -23,7 +22,5 @@ export function saveCopyTexts(): { label: string; hint?: string; failure: string
 
 export async function saveCopyOfPath(place: PathPlace): Promise<void> {
   const file = await rpc.call('files.uploadPath', { ...pathPlaceOf(place), unasked: false });
-  // The store knows a content by the first name it came with.
-  const name = pathBaseName(place.path);
-  await (isPcWindow ? rpc.call('files.open', { id: file.id, reveal: true }) : saveStoredFile({ ...file, name }));
+  await (isPcWindow ? rpc.call('files.open', { id: file.id, reveal: true }) : saveStoredFile(file));
 }

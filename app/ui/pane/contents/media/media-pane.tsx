@@ -5,7 +5,6 @@ import { maxPrintChars } from '../../../../../common/desktop/print-limit.ts';
 import { wholeAnswerLimit } from '../../../../../common/desktop/shell-addresses.ts';
 import { errorText } from '../../../../../common/errors.ts';
 import { fileKind, textKind } from '../../../../../common/paths/file-kind.ts';
-import { pathBaseName } from '../../../../../common/paths/pc-path.ts';
 import type { PathEntry } from '../../../../../common/records/path.ts';
 import type { StoredFile } from '../../../../../common/records/stored-file.ts';
 import { mebibyte, sizeAgainstLimit } from '../../../../../common/sizes.ts';
@@ -66,7 +65,7 @@ function MediaPane({ tab }: { tab: PanelTab<'media'> }) {
   const menu = useContextMenu(() => (pcFile ? [openOnPcSection(pcFile)] : []));
   useEffect(() => {
     if (file) nameMediaTab(tab.id, file.name, space, fileKind(file.mime, file.name) === 'video');
-  }, [file]);
+  }, [file?.id, file?.name]);
 
   function body() {
     if (file) return <FileStage file={file} />;
@@ -110,11 +109,13 @@ function FileStage({ file }: { file: StoredFile }) {
   }
   // This frame has no sandbox, so it gets nothing that only its name calls a PDF.
   if (isPcWindow && mime.toLowerCase() === 'application/pdf' && size <= wholeAnswerLimit)
-    return <iframe class="html-frame" title={name} src={`${storedFileUrl(id)}${pdfView}`} />;
+    // The viewer saves it under the address's last part.
+    return <iframe class="html-frame" title={name} src={storedFileUrl(id) + encodeURIComponent(name) + pdfView} />;
   if (kind === 'pdf' && textPreview)
     return (
       <PaneScroller label="File text">
         <PlainText text={textPreview} />
+        <small>{`Its text begins like this. ${mediaOpenHint(size)}`}</small>
       </PaneScroller>
     );
   if (ofText) return <StoredTextPreview file={file} kind={ofText} />;
@@ -164,7 +165,7 @@ interface MediaFile {
 }
 
 /** The stored record of a media tab's file. A path's file is stored for it. */
-function useMediaFile({ fileId, path = '', device }: PanelTab<'media'>): MediaFile & { allow(): void } {
+function useMediaFile({ fileId, path = '', device, name }: PanelTab<'media'>): MediaFile & { allow(): void } {
   const [state, setState] = useState<MediaFile>({});
   const [retries, setRetries] = useState(0);
   const place = pathPlaceOf({ path, device });
@@ -175,8 +176,7 @@ function useMediaFile({ fileId, path = '', device }: PanelTab<'media'>): MediaFi
       if (fileId) return { file: await rpc.call('files.get', { id: fileId }) };
       const { stamp } = (await rpc.call('files.readPath', place).catch(() => undefined)) ?? {};
       const file = await rpc.call('files.uploadPath', { ...place, unasked: !takeMediaChoice(place) });
-      // The store knows a content by the first name it came with.
-      return { file: { ...file, name: pathBaseName(path) }, stamp };
+      return { file, stamp };
     } catch (error) {
       const read = fileId ? undefined : await rpc.call('files.readPath', place).catch(() => undefined);
       if (read?.state === 'missing') return { near: read.near ?? [] };
@@ -210,8 +210,11 @@ function useMediaFile({ fileId, path = '', device }: PanelTab<'media'>): MediaFi
   useEffect(() => () => void takeMediaChoice(place), []);
   useEffect(() => (state.error ? rpc.onOpen(retry) : undefined), [state.error]);
 
+  const { file } = state;
   return {
     ...state,
+    // The store knows a content by the first name it came with; the person may have opened it under another.
+    file: file && fileId && name ? { ...file, name } : file,
     allow() {
       chooseMedia(place);
       setState({});

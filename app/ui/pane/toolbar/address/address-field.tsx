@@ -1,8 +1,11 @@
 import { useLayoutEffect, useRef, useState } from 'preact/hooks';
 import { errorText } from '../../../../../common/errors.ts';
+import { parsePath } from '../../../../../common/paths/pc-path.ts';
 import { GLOBAL_SPACE } from '../../../../../common/records/side-tabs.ts';
 import { addressToUrl, displayUrl } from '../../../../../common/web-address.ts';
+import { canCall } from '../../../foundation/link/session.ts';
 import { openOutside } from '../../../foundation/platform.ts';
+import { openPathTab } from '../../contents/open-tabs.ts';
 import { usePaneSpace } from '../../pane-space.ts';
 import { goToWebsite, loadInTab } from '../../tabs/open-website.ts';
 import { keepNewTab } from '../../tabs/tab-actions.ts';
@@ -49,9 +52,12 @@ export function AddressField({ tab }: { tab: WorkspaceTab }) {
     change(undefined);
   }
 
-  function submit(): void {
+  async function submit(): Promise<void> {
+    const path = canCall('files.readPath') && parsePath(typed ?? '', true);
     try {
-      go(addressToUrl(typed ?? ''));
+      if (!path) return go(addressToUrl(typed ?? ''));
+      await openPathTab({ path }, { replace: isNew ? tab.id : undefined, space });
+      change(undefined);
     } catch (error) {
       setProblem(errorText(error));
     }

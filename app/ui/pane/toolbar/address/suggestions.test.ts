@@ -19,6 +19,7 @@ test.each([
   ['greentable.example', ['go greentable.example', 'history greentable.example']],
   ['localhost:3000', ['go localhost']],
   ['ftp://green', []],
+  ['/home/ada/payslip.pdf', []],
   ['  ', []],
 ])('"%s" may mean %j', (typed, wanted) => {
   const found = buildSuggestions(typed, { history, tabs, now });

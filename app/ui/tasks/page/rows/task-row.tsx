@@ -52,7 +52,12 @@ interface RowProps {
 function AskRow({ task, answered }: RowProps) {
   const [question, context] = [askQuestion(task), askContext(task)];
   return (
-    <div class={classes(answered && 'answered')} inert={answered} {...useContextMenu(() => taskMenu(task))}>
+    <div
+      class={classes(answered && 'answered')}
+      data-task={task.id}
+      inert={answered}
+      {...useContextMenu(() => taskMenu(task))}
+    >
       <AskCard
         from={[task.createdBy]}
         question={question}
@@ -89,7 +94,12 @@ function TodoRow({ task, answered }: RowProps) {
   const time = open || answered ? taskTimeText(answered ? { ...task, status: 'open' } : task, now, zone) : undefined;
   const marks = open ? marksOfTask(task) : [];
   return (
-    <div class={classes('task-row', !open && 'closed')} data-answers {...useContextMenu(() => taskMenu(task))}>
+    <div
+      class={classes('task-row', !open && 'closed')}
+      data-task={id}
+      data-answers
+      {...useContextMenu(() => taskMenu(task))}
+    >
       <CheckButton task={task} answered={answered} />
       <button type="button" class="grow" aria-current={isSelected(id) || undefined} onClick={() => openTask(id)}>
         <span class="title">

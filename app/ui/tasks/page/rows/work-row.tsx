@@ -50,7 +50,7 @@ function Work({ id, withAge }: { id: string; withAge?: boolean }) {
     withAge && isOpenTask(focus) && ageText(task.createdAt, now),
   ]);
   return (
-    <div class={classes('task-row work', !isOpenTask(task) && 'closed')} {...menu}>
+    <div class={classes('task-row work', !isOpenTask(task) && 'closed')} data-task={id} {...menu}>
       {who === teamWord ? <Icon name="users-three" size={20} class="muted" /> : <AgentAvatar agentId={who} size={20} />}
       <div class="grow">
         <button type="button" class="line" aria-current={isSelected(id) || undefined} onClick={() => openTask(id)}>
