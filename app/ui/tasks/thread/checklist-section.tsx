@@ -17,6 +17,7 @@ import { mayChange } from '../actions/todo-rules.ts';
 import { openTask } from '../open-task.ts';
 import { taskWho } from '../task-texts.ts';
 import { PlanSummary } from './facts.tsx';
+import './checklist-section.css';
 
 export function ChecklistSection({ task }: { task: Task }) {
   const [busy, run] = useBusyAction();
