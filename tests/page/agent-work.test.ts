@@ -165,7 +165,7 @@ test('a long log first draws the steps near the screen, and the others once ther
 });
 
 test('whoever archives an agent reads who takes over what it has planned', async () => {
-  const { page, model, say, answers, runtime, open, name, agentId } = await openAgentPages();
+  const { page, model, say, answers, runtime, open, name } = await openAgentPages();
   const { id: ada } = await runtime.call('agents.create', { name: 'Ada', template: 'manager' });
   const remind = (text: string) => ({ tool: 'tasks.remind', args: { text, repeat: { every: '1d' } } });
   model.reply([remind('Tell you the weather'), remind('Water the plants')], 'I will.');
