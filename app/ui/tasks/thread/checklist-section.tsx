@@ -70,7 +70,7 @@ function HandOver({ task, item }: { task: Task; item: ChecklistItem }) {
     );
   const items = [{ id: humanId, name: 'Me', hint: undefined }, ...agents, ...people].map(({ id, name, hint }) => ({
     label: name,
-    hint,
+    description: hint,
     onSelect: () => handOver(id),
   }));
   return (
