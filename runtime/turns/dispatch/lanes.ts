@@ -77,7 +77,7 @@ export class Lanes {
     if (restFromCircle(services, planned)) return this.pump([agentId]);
     const plan = routePlan(services, planned);
     const { idsMoved } = this.turns.runner;
-    const line = this.#newLine(planned);
+    const line = this.#newLine(agentId);
     const choose = () => this.turns.runner.routes.choose(plan.request);
     let route = await choose();
     if ('why' in route && line) {
@@ -111,14 +111,19 @@ export class Lanes {
     this.turns.runner.launch(turn);
   }
 
-  /** The person's line that the work answers, at its first try. */
-  #newLine({ agent, wakes, conversationId }: DueWork): Message | undefined {
+  /** The newest of the lines by which people wait for the agent, in whichever chat, unless it was there at the last try. */
+  #newLine(agentId: string): Message | undefined {
     const { services } = this;
-    if (!conversationId || !isPersonWaiting(services, agent.id, wakes)) return undefined;
-    const line = latestPersonLine(services, conversationId);
-    if (!line || this.#tried.get(conversationId) === line.id) return undefined;
-    this.#tried.set(conversationId, line.id);
-    return line;
+    const wakes = dueWakes(services, agentId);
+    const chatIds = new Set(wakes.flatMap(({ conversationId }) => conversationId ?? []));
+    const lines = [...chatIds].flatMap((chatId) => {
+      const ofChat = wakes.filter(({ conversationId }) => conversationId === chatId);
+      const line = isPersonWaiting(services, agentId, ofChat) ? latestPersonLine(services, chatId) : undefined;
+      if (!line || this.#tried.get(chatId) === line.id) return [];
+      this.#tried.set(chatId, line.id);
+      return line;
+    });
+    return lines.sort((one, other) => other.createdAt - one.createdAt)[0];
   }
 
   #nextWork(agentId: string, aside: readonly string[]): DueWork | undefined {
