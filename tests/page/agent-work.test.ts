@@ -165,17 +165,17 @@ test('a long log first draws the steps near the screen, and the others once ther
 });
 
 test('whoever archives an agent reads who takes over what it has planned', async () => {
-  const { page, model, say, answers, runtime, open, name } = await openAgentPages();
+  const { page, model, say, answers, runtime, open, name, agentId } = await openAgentPages();
   const { id: ada } = await runtime.call('agents.create', { name: 'Ada', template: 'manager' });
   const remind = (text: string) => ({ tool: 'tasks.remind', args: { text, repeat: { every: '1d' } } });
   model.reply([remind('Tell you the weather'), remind('Water the plants')], 'I will.');
   await say('Tell me the weather each day, and water the plants.');
   await expect.poll(answers).toHaveLength(1);
 
-  // What is planned leads from the calendar to the agent's page, where it can be changed.
   await open(`/tasks?date=${localDate(Date.now() + dayMs, undefined)}`);
   await page.getByRole('button', { name: 'Tell you the weather' }).first().click();
-  await page.getByRole('region', { name: 'Schedules' }).getByText('Water the plants').waitFor();
+  await page.getByText(/^Next runs: /).first().waitFor();
+  await open(`/team/${agentId}`);
   await page.locator('.title-menu button').click();
   await page.getByRole('menuitem', { name: 'Archive' }).click();
   const dialog = page.getByRole('dialog', { name: `Archive ${name}?` });

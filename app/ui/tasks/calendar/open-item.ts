@@ -3,9 +3,9 @@ import { goTo } from '../../foundation/routes/router.ts';
 import { openTask } from '../open-task.ts';
 import type { DayItem } from './day-items.ts';
 
-/** A scheduled run that is about no task stands on its agent's page, where it can be changed. */
-export function openItem({ task, entry, who }: Pick<DayItem, 'task' | 'entry' | 'who'>): void {
+/** A scheduled run that is about no task can be changed where all that is scheduled stands. */
+export function openItem({ task, entry }: Pick<DayItem, 'task' | 'entry'>): void {
   if (task) openTask(task.id);
   else if (entry) openAppointment.value = entry;
-  else if (who) goTo.agent(who);
+  else goTo.settings('scheduled');
 }
