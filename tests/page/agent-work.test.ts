@@ -174,7 +174,10 @@ test('whoever archives an agent reads who takes over what it has planned', async
 
   await open(`/tasks?date=${localDate(Date.now() + dayMs, undefined)}`);
   await page.getByRole('button', { name: 'Tell you the weather' }).first().click();
-  await page.getByText(/^Next runs: /).first().waitFor();
+  await page
+    .getByText(/^Next runs: /)
+    .first()
+    .waitFor();
   await open(`/team/${agentId}`);
   await page.locator('.title-menu button').click();
   await page.getByRole('menuitem', { name: 'Archive' }).click();
