@@ -1,7 +1,7 @@
 /**
  * Fails where a page of `docs/` or a comment sends its reader to a file that isn't there, or a page to one of several that are
- * called alike, or to a name that isn't where it says, or a text of the app people to settings that it doesn't have: what is
- * moved or renamed leaves its signposts behind.
+ * called alike, or to a name that isn't where it says, or a text of the app people to settings that it doesn't have, or a skill
+ * agents to a tool or method that is no more: what is moved or renamed leaves its signposts behind.
  */
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -73,6 +73,21 @@ for (const file of spoken) {
     if (!elsewhere.includes(page) && !(isPage(page) && (!row || labels.some((label) => label.includes(row)))))
       lost.add(`${file}: ${place}`);
 }
+
+/** The methods and tools, of which skills and maps tell agents. */
+const callable = new Set(
+  files.flatMap((file) => {
+    const names = file.startsWith('common/methods/') ? /^ {2}'([\w.]+)': \w/gm : /^ +name: '([a-z]\w*\.[\w.]+)',$/gm;
+    return /^(?:common\/methods|runtime)\/.*(?<!\.test|-support)\.ts$/.test(file)
+      ? [...read(file).matchAll(names)].map(([, name = '']) => name)
+      : [];
+  }),
+);
+const families = new Set([...callable].map((name) => name.replace(/\..*/, '')));
+for (const file of files.filter((name) => /^resources\/.*\.md$/.test(name)))
+  for (const [name, family = ''] of read(file).matchAll(/(?<![\w./@-])([a-z]\w*)(?:\.[a-z][\w-]*)+/gi))
+    if (families.has(family) && !callable.has(name) && !/\.(?:css|csv|db|json|md)[\w-]*$/.test(name))
+      lost.add(`${file}: ${name}`);
 
 if (lost.size > 0) {
   console.error(`These signposts lead nowhere:\n${[...lost].join('\n')}`);

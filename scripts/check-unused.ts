@@ -18,7 +18,7 @@ const forOthers = {
   'scripts, and agents with `ot`': `abilities.status accounts.try agents.org agents.voices calendar.add
     calendar.google calendar.microsoft calendar.move calendar.remove media.delete media.uses rpc.methods
     spaces.archive spend.list system.install system.resources tasks.create todos.speechLanguage voice.planLogin`,
-  phones: 'phone.forget phone.log phone.pcs phone.ui phone.uiPiece phoneUse.attach pwa.state',
+  phones: 'phone.forget phone.log phone.pcs phone.ui phone.uiPiece phoneUse.attach',
   'outside agents': 'external.mention',
   'older versions': `budget_exceeded agents.based_on agents.status_note engine_sessions.compacted_at
     engine_sessions.folded_at knowledge.embedding_profile media.loudness_partial media.measured_at media.peak_db media.rms_db`,

@@ -1,4 +1,4 @@
-import { Marked, Tokenizer, type TokenizerAndRendererExtension, type Tokens } from 'marked';
+import { Marked, type Token, Tokenizer, type TokenizerAndRendererExtension, type Tokens } from 'marked';
 import { taskRefPattern } from '../ids.ts';
 import { looksLikeFolder, parsePath, pathBaseName } from '../paths/pc-path.ts';
 import { firstPathStart, scanPath } from '../paths/scan-path.ts';
@@ -70,10 +70,11 @@ export const messageMarkdown = new Marked({
       const path = parsePath(text, true);
       return path ? pathChipHtml(path) : false;
     },
-    // The page's policy admits no picture from elsewhere, so one becomes a link that opens it outside.
+    // Nothing is loaded unasked: a picture from elsewhere becomes a link to it.
     image({ raw, href, text }) {
       if (embeddedPicture.test(href)) return false;
-      return this.link({ type: 'link', raw, href, text, tokens: [{ type: 'text', raw: text, text: text || 'Image' }] });
+      const tokens: Token[] = [{ type: 'text', raw: text, text: text || 'Image' }];
+      return this.link({ type: 'link', raw, href, text, tokens }).replace('<a href', '<a data-picture href');
     },
   },
 });

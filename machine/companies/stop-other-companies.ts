@@ -3,8 +3,8 @@ import { attempt } from '../../common/attempt.ts';
 import type { AppFacts } from '../../common/desktop/host-adapter.ts';
 import { companiesApart } from '../../common/org/companies-apart.ts';
 import { secondMs } from '../../common/time/durations.ts';
+import { askCompany } from './ask-company.ts';
 import { readBootRecord } from './boot-record.ts';
-import { callCompanyRuntime } from './call-company-runtime.ts';
 import { listCompanies } from './companies.ts';
 import { isHeld } from './is-held.ts';
 import { leaveStop } from './left-stop.ts';
@@ -37,7 +37,7 @@ type Outcome = 'stopped' | 'sleeps' | 'goes on';
 /** Also one that is just starting, whose agents would begin to work afterwards. One that sleeps, or just ends, hears of it later. */
 async function stop(folder: string, app: Pick<AppFacts, 'dataDir'>): Promise<Outcome> {
   for (const until = Date.now() + startMs; mayRun(folder) && Date.now() < until; await delay(againMs))
-    if (await callCompanyRuntime(folder, 'work.stop')) return 'stopped';
+    if ((await askCompany(folder, 'work.stop'))?.result) return 'stopped';
   const isStarting = mayRun(folder) && readBootRecord(folder)?.phase === 'starting';
   if (isStarting || runningCompany(folder)) return 'goes on';
   const isLeft = attempt(() => {

@@ -1,7 +1,7 @@
+import { readdir, readFile } from 'node:fs/promises';
 import { type Clock, systemClock } from '../../common/time/clock.ts';
 import type { Log } from '../log/log.ts';
 import { type EndedCommand, leftRunning, type RunningRecord } from './left-running.ts';
-import { type Marks, processesWith } from './marked-processes.ts';
 import { type LeaseOptions, type LeaseSupervision, ProcessLease } from './process-lease.ts';
 import { type ProcessSystem, thisSystem } from './process-system.ts';
 import { killGraceMs, TreeKiller } from './tree-killer.ts';
@@ -145,4 +145,19 @@ export class ProcessSupervisor {
       }
     }
   }
+}
+
+/** Texts that stand in a process's environment, each from the name of a variable on. */
+type Marks = readonly [string, ...string[]];
+
+/** The processes that were started with all these texts in their environment. Only Linux tells. */
+async function processesWith(marks: Marks): Promise<number[]> {
+  const names = (await readdir('/proc').catch(() => [])).filter((name) => /^\d+$/.test(name));
+  const found: number[] = [];
+  for (const name of names) {
+    // Those of other accounts cannot be read.
+    const variables = await readFile(`/proc/${name}/environ`, 'utf8').catch(() => '');
+    if (variables && marks.every((mark) => `\0${variables}`.includes(`\0${mark}`))) found.push(Number(name));
+  }
+  return found;
 }

@@ -1,8 +1,8 @@
 import Sqlite from 'better-sqlite3';
 import type { Row } from '../../common/columns.ts';
+import { asNumber, tryParseJson } from '../../common/json.ts';
 import { noteHeldFiles } from '../../machine/files/held-files.ts';
 import { isDamage } from './data-file/damage.ts';
-import { inSpans } from './in-spans.ts';
 
 export type SqlValue = string | number | bigint | Uint8Array | null;
 /** A list binds `?` in order, an object binds named parameters. */
@@ -192,4 +192,32 @@ function runAll(steps: readonly (() => void)[]): void {
     }
   }
   if (failures.length > 0) throw failures[0];
+}
+
+type Span = readonly [first: number, last: number];
+
+/** `in_spans(value, '[[first, last], …]')` in SQL, of spans in order. SQLite's own functions would read the list anew for each row. */
+function inSpans(): (value: unknown, list: unknown) => 0 | 1 {
+  let known: unknown;
+  let spans: readonly Span[] = [];
+  return (value, list) => {
+    if (list !== known) [known, spans] = [list, readSpans(list)];
+    const at = Number(value);
+    let [from, to] = [0, spans.length];
+    while (from < to) {
+      const middle = (from + to) >> 1;
+      if ((spans[middle]?.[1] ?? 0) < at) from = middle + 1;
+      else to = middle;
+    }
+    return (spans[from]?.[0] ?? Infinity) <= at ? 1 : 0;
+  };
+}
+
+function readSpans(list: unknown): Span[] {
+  const spans = typeof list === 'string' ? tryParseJson(list) : undefined;
+  if (!Array.isArray(spans)) return [];
+  return spans.map((span: unknown): Span => {
+    const [first, last] = Array.isArray(span) ? span : [];
+    return [asNumber(first) ?? Infinity, asNumber(last) ?? 0];
+  });
 }

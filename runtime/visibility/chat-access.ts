@@ -25,6 +25,11 @@ export function readsTime({ times }: Pick<ChatAccess, 'times'>, at: number): boo
   return times === 'all' || times.some(([joinedAt, leftAt]) => at >= joinedAt && at < leftAt);
 }
 
+/** Whether they read all that was said from one time to the other. */
+export function readsAll({ times }: Pick<ChatAccess, 'times'>, from: number, to: number): boolean {
+  return times === 'all' || times.some(([joinedAt, leftAt]) => from >= joinedAt && to < leftAt);
+}
+
 /**
  * The time from which `people p` reads `conversations c`; NULL when the chat is closed to them.
  * Chats, lines, files and tasks all decide by this one expression.

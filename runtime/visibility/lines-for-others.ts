@@ -4,6 +4,7 @@ import type { CallRecord, CallSummary } from '../../common/records/call.ts';
 import { metaFields } from '../../common/records/line-columns.ts';
 import type { LineCall, Message, StatusDetails, StatusLine, StatusType } from '../../common/records/message.ts';
 import type { Services } from '../services.ts';
+import { type ChatAccess, colleagueChatAccess, readsAll, readsTime } from './chat-access.ts';
 import { idForColleague } from './ids-for-colleague.ts';
 import { knownMemberName } from './member-names.ts';
 import { formForColleague, inForm, notToOutsider, toAll, toldTo, toNone } from './told.ts';
@@ -44,8 +45,8 @@ const callTells = {
   voice: toAll,
   spoken: toAll,
   unheard: toAll,
-  lines: toAll,
-  ring: toAll,
+  lines: inForm,
+  ring: inForm,
   startedAt: toAll,
   endedAt: toAll,
   joined: toAll,
@@ -76,7 +77,7 @@ const summaryTells = {
 } as const satisfies Record<keyof CallSummary, object>;
 
 export function messageForColleague(
-  services: Pick<Services, 'settings' | 'agents' | 'people'>,
+  services: Pick<Services, 'db' | 'settings' | 'agents' | 'people'>,
   personId: string,
   line: Message,
 ): Message {
@@ -89,7 +90,8 @@ export function messageForColleague(
     mentions: line.mentions.map(view),
     meta: toldTo('colleague', line.meta, metaFields, {
       status: status && statusForColleague(status, view, text),
-      call: call && callForColleague(call),
+      call:
+        call && callForColleague(call, call.lines && colleagueChatAccess(services.db, personId, line.conversationId)),
       asks: asks && view(asks),
     }),
   });
@@ -112,9 +114,19 @@ function statusForColleague(status: StatusLine, view: (id: string) => string, te
   return { type: status.type, text, ...(status.details && { details: inView(status.details) as StatusDetails }) };
 }
 
-function callForColleague(call: LineCall & Partial<CallRecord>): LineCall {
-  const { summary } = call;
-  return toldTo('colleague', call, callTells, { summary: summary && toldTo('colleague', summary, summaryTells, {}) });
+/** Whoever came into the chat during the call learns what was said since, and not what it was about. */
+function callForColleague(
+  call: LineCall & Partial<CallRecord>,
+  access: Pick<ChatAccess, 'times'> = { times: [] },
+): LineCall & Partial<CallRecord> {
+  const { summary, lines, ring, startedAt = 0, endedAt = startedAt } = call;
+  const isWhole = readsAll(access, startedAt, endedAt);
+  const told = summary && toldTo('colleague', summary, summaryTells, {});
+  return toldTo('colleague', call, callTells, {
+    lines: lines?.filter(({ at }) => readsTime(access, at)),
+    ring: isWhole ? ring : undefined,
+    summary: isWhole || !told ? told : { in: told.in, listened: told.listened, stops: told.stops },
+  });
 }
 
 type TextForColleague = (status: StatusLine, nameOf: (id: string) => string) => string | undefined;

@@ -196,7 +196,7 @@ test('a member sees what the agent wrote, and is offered no answer that would be
 });
 
 test('picks, notes and dropped files are sent; an ask that is put again folds, and the strip answers it', async () => {
-  const { page, chat, button, agentWrites, told, runs } = await openScriptedChat();
+  const { page, runtime, chatId, chat, button, agentWrites, told, runs } = await openScriptedChat();
   const hall = {
     ...choice,
     id: 'hall',
@@ -238,6 +238,9 @@ test('picks, notes and dropped files are sent; an ask that is put again folds, a
   await expect.poll(() => chat.field.inputValue()).toBe('Dock');
   await chat.field.press('Enter');
   await expect.poll(() => page.locator('.ask-receipt').last().textContent()).toBe('Dock');
+  const lines = await runtime.call('messages.list', { conversationId: chatId });
+  await runtime.call('messages.delete', { id: lines.findLast(({ body }) => body.startsWith('```ui'))!.id });
+  await button('Updated below').waitFor({ state: 'detached' });
 });
 
 test('a question can be answered, however long its message is', async () => {

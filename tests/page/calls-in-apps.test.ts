@@ -58,3 +58,20 @@ test("the phone's app hears when its page is silent, and may replace it only out
     { t: 'update.idle', id: 9, ready: true },
   ]);
 });
+
+test("a phone's sound goes another way from a call's sheet, or the phone says why not", async () => {
+  const runtime = await launchSetUpRuntime();
+  const { chatId } = await firstChat(runtime);
+  const phone = await PhoneApp.open(runtime, `/chat/${chatId}`);
+  const { page } = phone;
+  await page.getByRole('button', { name: 'Call', exact: true }).click();
+  await phone.tell({ t: 'status', audioRoute: true });
+  await page.getByRole('button', { name: /^Audio devices/ }).click();
+  await expect.poll(() => phone.posted('call.audioRoutes')).toHaveLength(1);
+  const known = { t: 'call.audioRoutes', routes: ['earpiece', '', 'speaker'], current: 'earpiece' };
+  await phone.tell(known);
+  await page.getByRole('menuitemcheckbox', { name: 'Speaker' }).click();
+  expect(await phone.posted('call.audioRoute')).toEqual([{ t: 'call.audioRoute', route: 'speaker' }]);
+  await phone.tell({ ...known, error: 'Another call has the speaker.' });
+  await page.getByText('Another call has the speaker.').waitFor();
+});

@@ -8,7 +8,7 @@ import { firstChat, launchSetUpRuntime, openFirstChat } from './chat-page.ts';
 import { openTeamChat } from './team-chat.ts';
 
 test('members: add, make lead, remove, and an outside agent with its token', async () => {
-  const { page, button, item, stored, anna, bob } = await openTeamChat();
+  const { page, runtime, button, item, stored, anna, bob } = await openTeamChat();
   const members = async () => (await stored()).members.filter(({ leftAt, kind }) => !leftAt && kind !== 'human');
   await page.locator('.chat-title').press('Enter');
   await button('Add member').press('Enter');
@@ -25,6 +25,7 @@ test('members: add, make lead, remove, and an outside agent with its token', asy
   await page.getByLabel('Name', { exact: true }).fill('Robot');
   await page.keyboard.press('Enter');
   expect(await page.getByLabel('Token for Robot').inputValue()).not.toBe('');
+  await page.getByText(`connects to ws://localhost:${new URL(runtime.url).port}/ws`).waitFor();
   await button('Done').click();
   await page.getByRole('heading', { name: '3 members' }).waitFor();
 });

@@ -1,7 +1,7 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { newProfile, pressKeys } from './browser.ts';
+import { desktopWindow, newProfile, pressKeys } from './browser.ts';
 import { ChatPage, firstChat, launchSetUpRuntime } from './chat-page.ts';
 import { desktopProcess } from './desktop-process.ts';
 import { FaultyLink } from './faulty-link.ts';
@@ -40,6 +40,32 @@ test('in the desktop window the page links over its port, and has the PC’s the
   await page.reload();
   await expect.poll(() => style('--chat-zoom')).toBe('1.1429');
   expect(await page.evaluate('themes[0]')).toBe('dark');
+});
+
+test('a picture that stands elsewhere is loaded when the person presses it', async () => {
+  const runtime = await launchSetUpRuntime();
+  const { chatId } = await firstChat(runtime);
+  // The app serves its window's page with a policy that admits such pictures.
+  const profile = await newProfile({ ...desktopWindow, bypassCSP: true });
+  const asked: string[] = [];
+  await profile.route('https://example.test/*', (route) => {
+    asked.push(route.request().url());
+    return route.fulfill(asked.length === 1 ? { path: 'app/ui/icon.png' } : { body: 'gone' });
+  });
+  const body = '![plan](https://example.test/plan.png) ![](https://example.test/gone)';
+  await runtime.call('messages.send', { conversationId: chatId, body });
+  const page = await profile.newPage();
+  await page.addInitScript(desktopProcess, runtime.token);
+  await page.goto(`${runtime.url}/#/chat/${chatId}`);
+  const line = page.locator('article.human');
+  await line.getByRole('link', { name: 'Image' }).waitFor();
+  expect(asked).toEqual([]);
+  await line.getByRole('link', { name: 'plan' }).press('Enter');
+  const plan = line.getByRole('img', { name: 'plan' });
+  await expect.poll(() => plan.evaluate((image: HTMLImageElement) => image.naturalWidth)).toBeGreaterThan(0);
+  await line.getByRole('link', { name: 'Image' }).click();
+  await page.getByText('This picture could not be loaded').waitFor();
+  await line.getByRole('link', { name: 'Image' }).waitFor();
 });
 
 test('files and folders come from the app’s own choosers', async () => {

@@ -178,6 +178,23 @@ test('a window beside the device that has the voice takes part without it, and r
   await expect.poll(() => page.evaluate(isHere)).toBe(true);
 });
 
+test('whoever talks is told while nobody can hear them', async () => {
+  const { runtime, page, call } = await callablePage(await LiveService.start({}), 'talker');
+  say(silence(60));
+  await call();
+  await page.getByRole('region', { name: /^Call/ }).getByText('Listening').waitFor();
+  const taken = page.getByRole('status').getByText('Nobody hears you: another program has the microphone');
+  await page.evaluate('silence(true)');
+  await taken.waitFor();
+  await page.evaluate('silence(false)');
+  await taken.waitFor({ state: 'detached' });
+
+  const [agent] = await runtime.call('agents.list');
+  await runtime.call('agents.create', { name: 'Ida' });
+  await runtime.call('agents.archive', { id: agent?.id ?? '' });
+  await page.getByText('Nobody else is in the call').waitFor();
+});
+
 test('without a microphone no call begins', async () => {
   const refuseMicrophone = `navigator.mediaDevices.getUserMedia = async () => {
     throw new DOMException('Permission denied', 'NotAllowedError');

@@ -64,7 +64,7 @@ export function silence(seconds: number): Float32Array {
 
 /**
  * A script for the page. It notes every audio graph and microphone of the page, so that `stillOpen` can name those that were
- * left open, and `unplug` end the microphones as the system does.
+ * left open, `unplug` end the microphones as the system does, and `silence` take their sound away or give it back.
  */
 export const keepTrack = `
   const graphs = [];
@@ -84,6 +84,12 @@ export const keepTrack = `
     for (const track of tracks().filter(({ readyState }) => readyState === 'live')) {
       track.stop();
       track.dispatchEvent(new Event('ended'));
+    }
+  };
+  silence = (on) => {
+    for (const track of tracks()) {
+      Object.defineProperty(track, 'muted', { value: on, configurable: true });
+      track.dispatchEvent(new Event(on ? 'mute' : 'unmute'));
     }
   };
   stillOpen = () => [

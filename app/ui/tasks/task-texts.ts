@@ -5,6 +5,7 @@ import type { Task, WaitingOn } from '../../../common/records/task.ts';
 import { checklistOf } from '../../../common/tasks/steps.ts';
 import { isOpenTask, isPaused, standsStillSince, stuckAfterMs, teamWord } from '../../../common/tasks/task-state.ts';
 import { countOf, cutText } from '../../../common/text/cut-text.ts';
+import { firstListed } from '../../../common/text/first-listed.ts';
 import { presentTexts } from '../../../common/text/present-texts.ts';
 import { visibleText } from '../../../common/text/visible-text.ts';
 import { isDayOnly } from '../../../common/time/day-start.ts';
@@ -14,6 +15,7 @@ import { localDate } from '../../../common/time/local-time.ts';
 import { weekdayName } from '../../../common/time/week.ts';
 import { elapsedLabel } from '../controls/time-texts.ts';
 import { authorName } from '../data/organisation.ts';
+import { recordsOf } from './board/task-parts.ts';
 
 // Every phrase about a task's words, time, age and state.
 
@@ -92,7 +94,10 @@ export function waitingText({ status, waitingOn }: Task): string | undefined {
 const waits: Record<WaitingOn['on'], (wait: WaitingOn) => string> = {
   paused: () => 'Paused',
   who: (wait) => (wait.who ? `Waiting on ${wait.who === humanId ? 'you' : authorName(wait.who)}` : waits.outside(wait)),
-  task: () => 'Waiting on another task',
+  task: ({ ids = [] }) => {
+    const titles = recordsOf(ids).flatMap((task) => (isOpenTask(task) ? `“${cutText(task.title, 60)}”` : []));
+    return `Waiting on ${firstListed(titles, 1) || 'another task'}`;
+  },
   outside: ({ why }) => `Waiting: ${cutText(why, 80)}`,
 };
 

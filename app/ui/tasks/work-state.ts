@@ -11,7 +11,7 @@ export function holdUpText(task: TaskRecord, now: number, zone: string): string 
   if (!isOpenTask(task) || isRunning(task)) return undefined;
   const wait = waitingText(task);
   if (wait) return wait;
-  if (isTaskHeld(task)) return 'Waiting on an AI model';
+  if (isTaskHeld(task)) return 'Waiting for an AI model';
   const { failed } = task.ledger;
   if (failed) {
     const next = failed.next > now ? `tried again ${timePhrase(failed.next, now, zone)}` : 'tried again in a moment';

@@ -1,6 +1,7 @@
 import { pathBaseName } from '../../paths/pc-path.ts';
 import { presentTexts } from '../../text/present-texts.ts';
 import type { BlockOf, BlockType, ChoiceOption, StepStatus, UiBlock } from '../block.ts';
+import { isAskBlock } from '../catalog/block-catalog.ts';
 import { amountText } from '../values/amounts.ts';
 import { cellText, firstText } from '../values/loose-values.ts';
 import { type MessagePart, splitMessageParts } from './split-message-parts.ts';
@@ -75,6 +76,16 @@ export function withBlockWords(text: string, between = '\n'): string {
   return splitMessageParts(text)
     .map((part) => partWords(part, between))
     .join('\n');
+}
+
+/** The text as somebody hears it who looks at no screen: what it asks of them is said, and what is there to be seen is not. */
+export function withAsksSaid(text: string): string {
+  if (!/```|~~~/.test(text)) return text;
+  const said = splitMessageParts(text).map((part) => {
+    const isAsk = part.kind === 'ui' && part.result.ok && isAskBlock(part.result.block);
+    return isAsk || part.kind === 'markdown' ? partWords(part, '\n') : '';
+  });
+  return said.filter(Boolean).join('\n');
 }
 
 /** The values of a chart, as they were written, each row under the names of its series. */

@@ -64,7 +64,7 @@ export function timer(block: Draft<'timer'>, source: JsonObject): Normalized<'ti
   const at = block.at ?? firstText(source, ['time', 'when', 'datetime']);
   if (duration !== undefined && parseDurationMs(duration) === undefined) return '"duration" unreadable';
   if (at !== undefined && timerTime({ at }, anyDay, 'UTC') === undefined) return '"at" unreadable';
-  return { ...block, label: block.label ?? firstText(source, ['text', 'title', 'message']), at, duration };
+  return { ...block, label: block.label ?? firstText(source, ['text', 'title', 'message', 'question']), at, duration };
 }
 
 /** Whether a time can be read is the same on every day. */
@@ -85,6 +85,7 @@ export function record(block: Draft<'record'>, source: JsonObject): Normalized<'
     // With a video it is a voice-over: only the voice is recorded.
     mode: video ? 'audio' : block.mode,
     script: block.script ?? firstText(source, ['text', 'teleprompter']),
+    instructions: block.instructions ?? firstText(source, ['question', 'label', 'title']),
     maxSeconds: block.maxSeconds !== undefined && block.maxSeconds > 0 ? block.maxSeconds : undefined,
     video,
     cues,
@@ -92,11 +93,17 @@ export function record(block: Draft<'record'>, source: JsonObject): Normalized<'
 }
 
 export function upload(block: Draft<'upload'>, source: JsonObject): Normalized<'upload'> {
-  return { ...block, label: block.label ?? firstText(source, ['text', 'title', 'instructions']) ?? 'Files' };
+  return {
+    ...block,
+    label: block.label ?? firstText(source, ['text', 'title', 'question', 'instructions']) ?? 'Files',
+  };
 }
 
 export function confirm(block: Draft<'confirm'>, source: JsonObject): Normalized<'confirm'> {
-  return { ...block, instructions: block.instructions ?? firstText(source, ['text', 'label', 'title', 'message']) };
+  return {
+    ...block,
+    instructions: block.instructions ?? firstText(source, ['text', 'label', 'title', 'message', 'question']),
+  };
 }
 
 export function review(block: Draft<'review'>, source: JsonObject, warnings: BlockWarning[]): Normalized<'review'> {

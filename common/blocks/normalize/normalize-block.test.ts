@@ -224,6 +224,8 @@ test.each<[written: string, block: object, warnings?: string[]]>([
     },
   ],
   ['{type: "filedrop", accept: ".pdf"}', { type: 'upload', label: 'Files', accept: ['.pdf'] }],
+  ['{type: "upload", question: "Which plan?"}', { type: 'upload', label: 'Which plan?' }],
+  ['{type: "record", question: "Who are you?"}', { type: 'record', mode: 'audio', instructions: 'Who are you?' }],
   ['{type: "confirm", title: "Pay", todo: "off"}', { type: 'confirm', title: 'Pay', instructions: 'Pay', todo: false }],
   ['{type: "review", path: "a.md"}', { type: 'review', src: 'a.md' }],
   ['{type: "progress", label: "Tax", status: "In progress"}', { type: 'progress', label: 'Tax', status: 'running' }],

@@ -26,6 +26,8 @@ export class WindowBrowser {
       `--app=${first}`,
       '--ozone-platform=x11',
       '--block-new-web-contents',
+      // The app asks in its own words; the browser would name an address that nobody knows.
+      '--deny-permission-prompts',
       // The main one, without asking: whether a page may have it, `guardScreen` says.
       '--auto-select-screen-capture-source',
       ...more,

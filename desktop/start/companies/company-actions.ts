@@ -6,7 +6,7 @@ import { OstrelError, throwBadRequest, throwUnavailable } from '../../../common/
 import { asObject, asText, type JsonObject } from '../../../common/json.ts';
 import { companyStarts, type OpenedCompany } from '../../../common/records/company.ts';
 import { hourMs, minuteMs, secondMs } from '../../../common/time/durations.ts';
-import { askCompanyRuntime } from '../../../machine/companies/call-company-runtime.ts';
+import { askCompany } from '../../../machine/companies/ask-company.ts';
 import {
   companyFolder,
   freeCompanyId,
@@ -98,7 +98,7 @@ export class CompanyActions {
   async #leave(id: string | null, folder: string, isLinked: boolean): Promise<void> {
     const mustTell = isLinked && Date.now() - (this.#broken.get(id) ?? 0) > knownMs;
     if (mustTell && !runningCompany(folder) && !(await this.#starts(id, folder))) throw this.#untold(id, 'start');
-    const answer = await askCompanyRuntime(folder, 'companies.remove', { id }, leaveMs);
+    const answer = await askCompany(folder, 'companies.remove', { id }, leaveMs);
     // One that has marked itself may end over its answer.
     if (isRemoved(folder)) return;
     if (answer?.error) {

@@ -2,7 +2,10 @@ import type { Frame, Page } from 'playwright-core';
 import { type AgentView, closedFrameText } from '../../../common/browser/agent-view.ts';
 import { isHumanCheckPage } from '../../../common/browser/human-check.ts';
 import { retold, told } from '../../../common/browser/told-text.ts';
+import { writtenText } from '../../../common/browser/written-text.ts';
 import { OstrelError } from '../../../common/errors.ts';
+import { tryParseJson } from '../../../common/json.ts';
+import { oneLine } from '../../../common/text/cut-text.ts';
 import { answerWithin } from '../../../common/time/answer-within.ts';
 import type { BrowserSession } from '../sessions/browser-session.ts';
 import { type BrowserSessions, openPages } from '../sessions/browser-sessions.ts';
@@ -14,7 +17,6 @@ import { toldAddress, toldLook } from './page-look.ts';
 import type { PageMark, PageReview, PageState } from './page-state.ts';
 import { reviewChanges } from './review-changes.ts';
 import { readSecretFields } from './secret-fields.ts';
-import { withWrittenLines } from './with-written-lines.ts';
 
 const longest = 24_000;
 const answerMs = 2000;
@@ -114,6 +116,37 @@ async function readSnapshot(
   const shown = text.slice(0, end > 0 ? end : limit);
   const more = `… (snapshot truncated: ${text.length - limit} more characters – use browser.extract or act on what is visible, then snapshot again)`;
   return { text: `${shown}\n${more}`, truncated: true };
+}
+
+const fieldsMs = 1500;
+const mostFields = 100;
+const longestField = 20_000;
+const fieldLine = /^(\s*- '?textbox\b.*\]'?: )(.*)$/;
+
+/** The driver's outline has what stands in a field on one line. Here long texts get their lines back. */
+async function withWrittenLines(page: Page, outline: string): Promise<string> {
+  if (!outline.split('\n').some((line) => fieldLine.test(line))) return outline;
+  const written = new Map<string, string>();
+  const read = page.frames().map(async (frame) => {
+    const values = frame
+      .locator('textarea')
+      .evaluateAll(
+        (fields, [most, letters]) =>
+          fields.slice(0, most).map((field) => (field as HTMLTextAreaElement).value.slice(0, letters)),
+        [mostFields, longestField] as const,
+      );
+    for (const value of await answerWithin(fieldsMs, values).catch(() => [])) written.set(flat(value), value);
+  });
+  await Promise.all(read);
+  return outline.replace(new RegExp(fieldLine, 'gm'), (line, field: string, shown: string) => {
+    const value = written.get(flat(shown.startsWith('"') ? String(tryParseJson(shown) ?? shown) : shown));
+    return value && /[\r\n]/.test(value.trim()) ? field + writtenText(value) : line;
+  });
+}
+
+/** As the driver shows it. */
+function flat(text: string): string {
+  return oneLine(text.replace(/[\u200b\u00ad]/g, ''));
 }
 
 /**

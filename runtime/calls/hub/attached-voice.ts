@@ -1,12 +1,13 @@
 import { firstChars } from '../../../common/text/cut-text.ts';
 import type { SpeechSource } from '../../visibility/whose-voice.ts';
 import { isPersonSource, wordsOfSource } from '../../visibility/whose-voice.ts';
-import { colleaguesIn, type WhoseWords } from '../../visibility/whose-words.ts';
+import { joinedWords } from '../../visibility/whose-words.ts';
 import { heardText } from '../voices/spoken-lines.ts';
 import type { AnswerFacts, SaidFacts, Saying, VoiceEvents, VoiceSession } from '../voices/voice-engine.ts';
 import { wordCount } from '../words/call-line-text.ts';
 import { isSaidToAgents } from '../work/call-speakers.ts';
 import type { CallHub } from './call-hub.ts';
+import type { Askers } from './hub-needs.ts';
 import { type LiveCall, mainVoice } from './live-call.ts';
 
 const endChars = 60;
@@ -73,14 +74,14 @@ export class AttachedVoice implements VoiceEvents {
     return this.hub.parts.delegated?.(this.call, this.key || this.call.speaker(), {
       text: text.trim(),
       mode: when,
-      whose: this.#whose(),
+      whose: this.#askers().whose,
       source: this.source,
     });
   }
 
   async toolCall(name: string, args: unknown): Promise<string> {
     if (!isPersonSource(this.source)) return 'Not available in this call.';
-    const answer = this.#isLive() ? this.hub.parts.toolCall?.(this.call, name, args, this.#whose()) : undefined;
+    const answer = this.#isLive() ? this.hub.parts.toolCall?.(this.call, name, args, this.#askers()) : undefined;
     return answer ?? 'The call has ended.';
   }
 
@@ -97,12 +98,19 @@ export class AttachedVoice implements VoiceEvents {
     if (this.#isLive()) this.hub.voiceClosed(this.call, this.key);
   }
 
-  /** For whom the voice acts now. It is told what colleagues say elsewhere, and may take that up. */
-  #whose(): WhoseWords {
+  /** It is told what colleagues say elsewhere, and may take that up. */
+  #askers(): Askers {
     const { call, source } = this;
-    const last = call.lines.findLast(isSaidToAgents);
-    const isColleagues = !call.person.hasWord && last?.who === 'person' && colleaguesIn(last.whose).length > 0;
-    return isColleagues ? last.whose : wordsOfSource(source, call);
+    const own = wordsOfSource(source, call);
+    const talk = call.lines.filter((line) => line.who === 'voice' || isSaidToAgents(line));
+    // When nobody has spoken since its last answer, it still sees to what it answered then.
+    const end = call.person.hasWord ? talk.length : talk.findLastIndex(isSaidToAgents) + 1;
+    const from = talk.slice(0, end).findLastIndex(({ who }) => who === 'voice') + 1;
+    const said = talk.slice(from, end).map(({ whose }) => whose);
+    // What a caller's voice hands over is theirs, whoever else speaks.
+    const all = call.person.hasWord || !isPersonSource(source) ? [...said, own] : said;
+    const [first = own, ...more] = all;
+    return { whose: joinedWords(first, ...more), speaker: all.at(-1) ?? own };
   }
 
   #isLive(): boolean {

@@ -201,8 +201,10 @@ export class CallHub {
   /** Whoever is in a call looks at no screen: the voice asks whether they let the agent in. */
   #askIn(call: LiveCall, agentId: string): void {
     const { name = '', why } = call.agent(agentId) ?? {};
+    const isFree = call.voices.get(mainVoice)?.transport === 'device-speech';
     const mayLetIn = this.needs.team.isOpenTo(call.state.conversationId, agentId);
-    call.speakingOrder.say(call.state.lead, knockText(name, why, mayLetIn), agentId);
+    const by = mayLetIn ? (isFree ? 'work' : 'voice') : 'person';
+    call.speakingOrder.say(call.state.lead, knockText(name, why, by), agentId);
   }
 
   setVoiceMode(call: LiveCall, mode: CallVoice['mode']): void {

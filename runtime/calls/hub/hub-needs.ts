@@ -44,6 +44,14 @@ export interface HubNeeds {
   warn(message: string, callId: string, error: unknown): void;
 }
 
+/** For whom a voice acts now. */
+export interface Askers {
+  /** All who have spoken since it answered last: what it hands over may be any of theirs. */
+  whose: WhoseWords;
+  /** Who spoke last, and so stops the work or lets it go on. */
+  speaker: WhoseWords;
+}
+
 /** What follows from a call's lines lies with others. They join once the hub stands. */
 export interface CallParts {
   /** Each agent is to answer the person's last words with its own work, and to add this to them. */
@@ -64,5 +72,5 @@ export interface CallParts {
   /** Who is in, or who has a voice, is different: voices need new instructions. */
   roles(call: LiveCall): void;
   ended(call: LiveCall, ended: boolean): void;
-  toolCall(call: LiveCall, name: string, args: unknown, whose: WhoseWords): Promise<string>;
+  toolCall(call: LiveCall, name: string, args: unknown, by: Askers): Promise<string>;
 }

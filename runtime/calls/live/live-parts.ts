@@ -4,6 +4,7 @@ import type { Message } from '../../../common/records/message.ts';
 import type { Timers } from '../../../common/time/timers.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
+import { colleaguesOf } from '../../turns/answer/answer-rule.ts';
 import { answeredNow } from '../../turns/input/answered-line.ts';
 import { callVoiceText } from '../../turns/sessions/call-voice-text.ts';
 import { knownMemberName, nameHere } from '../../visibility/member-names.ts';
@@ -26,6 +27,7 @@ import { CallEnds } from '../work/call-ends.ts';
 import { CallStops, stoppedRules } from '../work/call-stops.ts';
 import { CallToAgents } from '../work/call-to-agents.ts';
 import { EndVerdicts } from '../work/end-verdicts.ts';
+import { tellOfQuestions } from '../work/open-questions.ts';
 import { UnseenLines } from '../work/unseen-lines.ts';
 import { whyIdle } from '../work/why-idle.ts';
 import { WorkDigest } from '../work/work-digest.ts';
@@ -42,6 +44,8 @@ export class LiveParts {
   readonly ends: CallEnds;
   readonly stops: CallStops;
   readonly #unseen: UnseenLines;
+  /** The colleagues who heard each call when its voices were taught last. */
+  readonly #hearers = new WeakMap<LiveCall, string>();
   readonly #unfollow: (() => void)[];
 
   constructor(
@@ -81,6 +85,7 @@ export class LiveParts {
     );
     calls.listen({
       opening: (call) => {
+        this.#hearers.set(call, this.#hearersOf(call));
         // It ran before, on another PC.
         if (!call.record.present) return;
         const lines = this.#linesSince(call);
@@ -97,9 +102,13 @@ export class LiveParts {
       if (now) log.rows.hear(() => this.stops.changed(now));
     };
     this.#unfollow = [
+      tellOfQuestions(services, calls),
       bus.on('message.created', take),
       bus.on('message.updated', take),
-      bus.on('conversation.upserted', () => this.#sendOut()),
+      bus.on('conversation.upserted', () => {
+        this.#sendOut();
+        this.#followHearers();
+      }),
       bus.on('agent.upserted', () => this.#sendOut()),
     ];
   }
@@ -134,6 +143,15 @@ export class LiveParts {
       for (const { agentId, role } of call.state.agents)
         if (role !== 'out' && hasLeftChat(this.services, call.state.conversationId, agentId))
           this.hub.setRole(call, { agentId, role: 'out', by: 'person' });
+  }
+
+  /** What the voices know for the owner alone, such as the agents' other work, is for no colleague who comes in. */
+  #followHearers(): void {
+    for (const call of this.hub.all()) if (this.#hearers.get(call) !== this.#hearersOf(call)) this.#instruct(call);
+  }
+
+  #hearersOf({ state }: LiveCall): string {
+    return colleaguesOf(this.services, state.conversationId).join(' ');
   }
 
   #linesSince({ id, state: { conversationId } }: LiveCall): Message[] {
@@ -205,12 +223,13 @@ export class LiveParts {
         toAgents.forget(call);
         ends.end(call, ended, decided);
       },
-      toolCall: async (call, name, args, whose) => runVoiceTool(services, call, { name, args, whose }),
+      toolCall: async (call, name, args, by) => runVoiceTool(services, call, { name, args, by }),
     } satisfies CallHub['parts']);
   }
 
   #instruct(call: LiveCall): void {
     const { log, chats, calls } = this.services;
+    this.#hearers.set(call, this.#hearersOf(call));
     for (const [key, voice] of call.voices)
       guarded(log, 'call voice instructions not sent', () => voice.redirect(this.rules(call, key)), {
         callId: call.id,

@@ -7,7 +7,8 @@ import { runVoiceTool } from './voice-tools.ts';
 test('a voice learns what becomes of its wishes while the work is stopped', async () => {
   const { services, callId, chat, mara, ann, say, atWork, timers } = await spokenCall();
   const call = services.calls.live.hub.need(callId);
-  const use = (name: string, args: object, whose = ownersWords) => runVoiceTool(services, call, { name, args, whose });
+  const use = (name: string, args: object, whose = ownersWords) =>
+    runVoiceTool(services, call, { name, args, by: { whose, speaker: whose } });
   say(chat([mara]), 'Write the offer');
   await atWork(mara);
   expect(use('resume', {})).toBe('Nothing was stopped.');

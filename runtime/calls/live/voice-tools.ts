@@ -4,7 +4,7 @@ import { asObject, asText } from '../../../common/json.ts';
 import { type Meant, meantBy, severalText } from '../../../common/named.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import type { Services } from '../../services.ts';
-import type { WhoseWords } from '../../visibility/whose-words.ts';
+import type { Askers } from '../hub/hub-needs.ts';
 import type { LiveCall } from '../hub/live-call.ts';
 import { whyNotInCall } from '../log/call-chat.ts';
 import { notStopped } from '../words/talker/talker-notes.ts';
@@ -62,12 +62,11 @@ export const callVoiceTools: readonly VoiceTool[] = [
 interface VoiceToolCall {
   name: string;
   args: unknown;
-  /** Of whoever speaks with the voice. */
-  whose: WhoseWords;
+  by: Askers;
 }
 
 /** Gives what the voice's model reads. */
-export function runVoiceTool(services: Services, call: LiveCall, { name, args: given, whose }: VoiceToolCall): string {
+export function runVoiceTool(services: Services, call: LiveCall, { name, args: given, by }: VoiceToolCall): string {
   const { hub, toAgents, stops, digest } = services.calls.live;
   const args = asObject(given);
   const note = asText(args.note).trim();
@@ -76,13 +75,13 @@ export function runVoiceTool(services: Services, call: LiveCall, { name, args: g
   switch (name) {
     case 'pass_on': {
       if (args.mode === 'stop') {
-        if (!hub.stop(call, 'voice', whose)) return notStopped;
+        if (!hub.stop(call, 'voice', by.speaker)) return notStopped;
         return 'Stopped. My whole answer is "Stopped." ("Gestoppt." in German) and I listen until they have explained.';
       }
       const mode = args.mode === 'now' ? 'now' : 'next';
       if (!note) return 'Nothing passed on: the note is empty.';
       const agentId = call.speaker();
-      toAgents.voiceRead(call.id, agentId, { text: note, mode, whose });
+      toAgents.voiceRead(call.id, agentId, { text: note, mode, whose: by.whose });
       if (call.state.stop) return 'Kept: the work is stopped, and hears it once they let it go on.';
       const why = whyIdle(services, agentId);
       if (why) return `Passed on, but it does not begin, and I tell them so: ${why}`;
@@ -91,7 +90,7 @@ export function runVoiceTool(services: Services, call: LiveCall, { name, args: g
         : "Passed on – it reaches the agent's next step.";
     }
     case 'resume': {
-      const resumed = stops.resume(call, 'voice', note, { whose });
+      const resumed = stops.resume(call, 'voice', note, { whose: by.speaker });
       if (resumed.length > 0) return `The work goes on: ${resumed.map(nameOf).join(', ')}.`;
       if (call.state.stop) return 'The work stays stopped: it is not theirs to let go on.';
       if (call.record.stop?.left) return 'That stop has run out: what should go on I pass on anew, with pass_on.';

@@ -83,6 +83,37 @@ test('two colleagues call each other, and their windows meet through the company
   expect((await callMethod(home.services, 'calls.recent', {})).calls).toEqual([]);
 });
 
+test('whoever comes into the chat during a call is rung into it, and learns nothing of what was said before', async () => {
+  const { company, home, bobs, bob } = await annAndBob();
+  const { services } = home;
+  const mara = services.agents.create({ name: 'Mara', createdBy: humanId }).id;
+  const conversationId = services.chats.create({ title: 'Raises', agentIds: [mara], createdBy: humanId }).id;
+  const { callId } = await callMethod(services, 'calls.start', { conversationId });
+  const say = async (body: string) => {
+    const speech = { source: 'endpoint', live: true, call: callId };
+    await callMethod(services, 'messages.send', { conversationId, body, speech });
+    await company.settle();
+  };
+  await say('Bob gets no raise.');
+  services.chats.setMembers(conversationId, { add: [bob] }, humanId);
+  await company.settle();
+  await callMethod(services, 'calls.invite', { callId, people: [bob] });
+  await company.settle();
+  expect(await listed(bobs)).toEqual([['ringing', 'A colleague', 'person']]);
+
+  const joined = callMethod(bobs.services, 'calls.start', { conversationId, callId, join: true });
+  await company.settle();
+  await joined;
+  await say('Hello Bob.');
+  await callMethod(bobs.services, 'calls.end', { callId });
+  await callMethod(services, 'calls.end', { callId });
+  services.calls.log.addToSummary(callId, { text: 'Bob gets no raise.' });
+  await company.settle();
+  const heard = JSON.stringify(bobs.services.chats.messages(conversationId));
+  expect([heard.includes('Hello Bob.'), heard.includes('raise')]).toEqual([true, false]);
+  expect(await listed(bobs)).toEqual([]);
+});
+
 test('nothing that is said before somebody accepts reaches the chat, nor what is said after they have declined', async () => {
   const { company, anns, bobs, start, end, said, conversationId } = await annAndBob();
   const say = (body: string, call?: string) => {

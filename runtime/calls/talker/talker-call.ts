@@ -4,7 +4,7 @@ import { secondMs } from '../../../common/time/durations.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import type { LineAnswer, TextConversation } from '../../models/helper-calls/text-conversation.ts';
 import type { Services } from '../../services.ts';
-import { answerNowNote, personSaidText, spokeOverNote } from '../words/talker/talker-notes.ts';
+import { answerNowNote, notStopped, personSaidText, spokeOverNote } from '../words/talker/talker-notes.ts';
 import { parseVoiceAnswer, speakerParts, spokenSoFar, type VoiceAnswer } from '../words/talker/voice-answer.ts';
 import { TalkerLine } from './talker-line.ts';
 import { answerSpeaker, type TalkerSpeaker } from './talker-team.ts';
@@ -22,6 +22,8 @@ export interface TalkerCallNeeds {
   /** The agent speaks, and so takes part. */
   speaks(agentId: string): void;
   passOn(agentId: string, answer: VoiceAnswer, lines: readonly Message[], told: string): void;
+  /** With these lines the agents' work is stopped. False when that is not for whoever said them. */
+  stop(lines: readonly Message[]): boolean;
   /** The model gave no answer. */
   failed(): void;
 }
@@ -92,6 +94,13 @@ export class TalkerCall {
     }
   }
 
+  /** What the model was not told yet of the agents' work is not for whoever hears it now. Its rules stay. */
+  dropNotes(): void {
+    const rules = [...this.#keys.values()];
+    this.#notes = this.#notes.filter((note) => rules.includes(note));
+    this.#aloud = this.#aloud.filter((note) => rules.includes(note));
+  }
+
   /** The person has heard only so much of a line, and speaks now. */
   spokenOver(messageId: string, heard: string): void {
     if (this.#attempt?.answer.has(messageId)) this.cut();
@@ -156,7 +165,7 @@ export class TalkerCall {
   #take(attempt: Attempt, given: LineAnswer | undefined): void {
     const { answer, lines } = attempt;
     const parts = given ? answer.read(given.text) : [];
-    const saysSomething = parts.some(({ agentId, say, now, next }) => (agentId && say) || now || next);
+    const saysSomething = parts.some(({ agentId, say, now, next, stop }) => (agentId && say) || now || next || stop);
     const saysNothing = given !== undefined && lines.length > 0 && !answer.isShown && !saysSomething;
     const isOwed = this.#hasBegun || lines.some(({ body }) => questionMark.test(body));
     const wasRetry = this.#isRetry;
@@ -168,6 +177,12 @@ export class TalkerCall {
     }
     const leavesIt = saysNothing && wasRetry && (this.#hasBegun || !parseVoiceAnswer(given.text).silent);
     this.#settle(attempt, given !== undefined, lines.length > 0);
+    // Before the voice says so: being silenced, the devices would leave that out.
+    if (lines.length > 0 && parts.some(({ stop }) => stop) && !this.needs.stop(lines)) {
+      answer.close();
+      this.note(notStopped, { say: true });
+      return;
+    }
 
     let isLost = false;
     // One for each agent, however often it speaks: a second one to the same words would count as done with the first.

@@ -4,10 +4,11 @@ import type { Agent } from '../../../common/records/agent.ts';
 import { hearsCall } from '../../../common/records/call.ts';
 import type { WordsBound } from '../../models/helper-calls/bound-words.ts';
 import type { Services } from '../../services.ts';
+import { colleaguesOf } from '../../turns/answer/answer-rule.ts';
 import type { LiveCall } from '../hub/live-call.ts';
 import { boundCall } from '../words/nearby-words.ts';
 import type { CallTeam } from '../words/talker/talker-prompt.ts';
-import { speakerTag } from '../words/talker/voice-answer.ts';
+import { speakerTag, stopTag } from '../words/talker/voice-answer.ts';
 
 export interface TalkerSpeaker {
   agentId: string;
@@ -15,6 +16,8 @@ export interface TalkerSpeaker {
   team?: CallTeam;
   /** Where its words may go. */
   bound: WordsBound;
+  /** The colleagues who hear it. */
+  hearers: string[];
 }
 
 /** For whom the free voice speaks in a call; nothing when no agent can. */
@@ -28,7 +31,8 @@ export function talkerSpeaker(services: Services, { id: callId, state }: LiveCal
   const first = able.find((agent) => agent.agentId === lead && isIn(agent)) ?? able.find(isIn) ?? able[0];
   if (!first) return undefined;
   const { agentId } = first;
-  if (present.length < 2) return { agentId, bound: boundCall(services, conversationId, [agentId]) };
+  const hearers = colleaguesOf(services, conversationId);
+  if (present.length < 2) return { agentId, bound: boundCall(services, conversationId, [agentId]), hearers };
 
   const named = (some: typeof present) => some.map((agent) => ({ id: agent.agentId, name: agent.name }));
   const others = present.filter((agent) => agent !== first);
@@ -41,7 +45,7 @@ export function talkerSpeaker(services: Services, { id: callId, state }: LiveCal
     conversationId,
     inCall.map(({ id }) => id),
   );
-  return { agentId, team: { inCall, listening, why, ringBy }, bound };
+  return { agentId, team: { inCall, listening, why, ringBy }, bound, hearers };
 }
 
 /** Asked for one word, a model leaves the tag out. */
@@ -55,7 +59,7 @@ export function answerSpeaker(
   if (!team) return agentId;
   const text = part.replace(/\s+/g, ' ').trimStart();
   const tag = speakerTag.exec(text);
-  if (onlyStopped.test(text.trim())) return agentId;
+  if (!tag && (onlyStopped.test(text.trim()) || stopTag.test(text))) return agentId;
   if (!tag) return text === '' || (text.startsWith('<') && !text.includes('>')) ? undefined : '';
   const name = tag[1]?.trim() ?? '';
   const meant = meantBy(name, [...team.inCall, ...team.listening], (agent) => agent.name);

@@ -49,6 +49,26 @@ test('the voice knows what is typed meanwhile, and the work how much of its own 
   expect((await atWork(mara)).text).toMatch(/My voice \(12 words – Dana heard up to '…Ordered\. It costs three'\)/);
 });
 
+test('a colleague who comes in hears nothing of what the voice knew for the owner alone', async () => {
+  const { services, hear, asked, say, next, chat, chatId, callId, mara, ann } = await spokenCall((company) => {
+    company.services.tasks.create({ title: 'Find a ring for Ann', assigneeId: company.mara, createdBy: humanId });
+    return [company.mara];
+  });
+  await hear('What are you on?');
+  const before = await asked();
+  expect(before.system.stable).toContain('Find a ring for Ann');
+  await before.end('The ring for Ann.');
+  services.calls.live.hub.silence(services.calls.live.hub.need(callId));
+  say(chat([mara]), 'Order the ring, please.');
+  await (await next()).end('The ring for Ann is ordered.');
+
+  services.clock.advance(1);
+  services.chats.setMembers(chatId, { add: [ann] }, humanId);
+  await hear('Ann is here now.');
+  const { system, text } = await asked();
+  expect(system.stable + text).not.toMatch(/\bring\b/);
+});
+
 test('all that the voice passes on in one answer reaches the work', async () => {
   const { hear, asked, atWork, mara } = await spokenCall();
   await hear('Is the offer out? And order paper.');
@@ -211,6 +231,68 @@ test('"Stop" stops the work, and what the person explains lets it go on', async 
   expect(text).not.toContain('on hold');
 });
 
+test.each(['alone', 'beside a colleague'])(
+  'whoever talks %s hears that a step waits for their yes on the screen, and no spoken one is it',
+  async (where) => {
+    const { services, hear, asked, atWork, say, chat, chatId, mara, ann } = await spokenCall();
+    if (where !== 'alone') services.chats.setMembers(chatId, { add: [ann] }, humanId);
+    services.settings.update({ security: { mode: 'trust', money: 'ask' } });
+    say(chat([mara]), 'Pay the rent');
+    const { runId } = await atWork(mara);
+    const step = {
+      agentId: mara,
+      runId,
+      capability: 'money',
+      summary: 'Pay 900 € to Lind',
+      fingerprint: 'rent',
+    } as const;
+    const gated = services.security.gate(step);
+    const told = await vi.waitFor(asked);
+    expect(told.text).toContain("My work waits for Dana's answer on the screen");
+    expect(told.text.includes('Lind')).toBe(where === 'alone');
+    await told.end('Please press yes on the screen.');
+    await hear('Yes.');
+    expect(services.security.requests()).toHaveLength(1);
+    services.security.answer(services.security.requests()[0]?.id ?? '', 'decline');
+    expect((await gated).ok).toBe(false);
+  },
+);
+
+test('an agent that knocks is let in by the work of the one whose voice asked', async () => {
+  const { services, hear, asked, atWork, callId, mara, ben } = await spokenCall(({ mara, ben }) => [mara, ben]);
+  const call = services.calls.live.hub.need(callId);
+  services.calls.live.hub.setRole(call, { agentId: ben, role: 'knocking', by: `agent:${ben}`, why: 'The door' });
+  const knock = await asked();
+  expect(knock.text).toMatch(/Ben knocks .*Once they say yes, I pass that on with <main now>/);
+  await knock.end('Ben is at the door. Shall I let him in?');
+  await hear('Yes.');
+  await (await asked()).end('He is coming. <main now>Let Ben into the call</main>');
+  const { callTool } = await atWork(mara);
+  await callTool?.('call.invite', { agents: ['Ben'], why: 'The door' }, 'step_1');
+  expect(call.agent(ben)?.role).toBe('in');
+});
+
+test('a stop in words that only the voice understands stops the work of whoever may stop it, or nobody says that it did', async () => {
+  const { services, hear, asked, atWork, callId, chatId, say, chat, lines, mara, ann } = await spokenCall(
+    ({ mara, ben }) => [mara, ben],
+  );
+  services.calls.live.hub.setRole(services.calls.live.hub.need(callId), { agentId: mara, role: 'in', by: 'person' });
+  say(chat([mara]), 'Write the offer');
+  const work = await atWork(mara);
+  services.chats.setMembers(chatId, { add: [ann] }, humanId);
+  const meta = { call: { id: callId, participant: 'device:pc', name: "Ann's PC", relay: true } } as const;
+  say(chatId, 'Smettila!', { authorId: ann, silent: true, meta });
+  await (await asked()).end('Fermato. <main stop/>');
+  expect(work.signal.aborted).toBe(false);
+  expect((await asked()).text).toMatch(/\nNo work was stopped: .*$/);
+  expect(lines().join()).not.toContain('Fermato');
+
+  await hear('Smettila!');
+  await (await asked()).end('Fermato. <main stop/>');
+  expect(work.signal.aborted).toBe(true);
+  expect(lines().at(-1)).toBe('Mara: Fermato.');
+});
+
 test('a question is put to a mute model twice, and then the agent answers it by itself', async () => {
   const { hear, asked, atWork, attempts, lines, mara } = await spokenCall();
   await hear('Well, well.');
@@ -311,7 +393,8 @@ test('the voice and the work know who else hears them, also when it is the owner
   const device = { participant: 'device:pc', name: "Ann's PC", pc: 'anns', person: 'Ann', memberId: ann };
   services.chats.send(joinNoteLine(chatId, { callId, device, left: false }));
   await hear('What do we pay Ben?');
-  const others = 'In the call besides Dana: Ann. They hear all that is said aloud.';
+  const others =
+    'In the call besides Dana: Ann. They hear all that is said aloud: what I know for Dana alone, I keep to myself.';
   for (const text of [(await asked()).text, services.calls.live.toAgents.section(mara)]) expect(text).toContain(others);
 });
 

@@ -124,6 +124,7 @@ export class TalkerVoice {
     const known = this.#calls.get(chatId);
     if (known?.needs.callId === callId) {
       const isOther = isTaughtOtherwise(known.speaker, speaker);
+      if (hasNewHearer(known.speaker, speaker)) known.dropNotes();
       known.speaker = speaker;
       if (isOther) {
         known.model.close();
@@ -142,6 +143,7 @@ export class TalkerVoice {
         deliver: (line, agentId) => letWorkAnswer(this.services, line, agentId),
         speaks: (agentId) => this.#speaks(callId, agentId),
         passOn: (agentId, answer, lines, told) => passOn(this.services, call.needs, { agentId, answer, lines, told }),
+        stop: (lines) => this.#stop(callId, lines),
         failed: () => {
           const isHeld = this.services.dispatcher.heldWork(call.speaker.agentId) !== undefined;
           if (!wasExcused && !isHeld) excuseWait(this.services, { chatId, callId });
@@ -170,6 +172,15 @@ export class TalkerVoice {
     const model = this.open({ purpose: 'call voice', system, effort: 'low', bound });
     model.open();
     return model;
+  }
+
+  /** They said so in other words than the call's stop words, which stop at once. */
+  #stop(callId: string, lines: readonly Message[]): boolean {
+    const { hub } = this.services.calls.live;
+    const call = hub.get(callId);
+    return (
+      !call || call.state.stop !== undefined || hub.stop(call, 'voice', wordsOfLines(this.services, lines.slice(-1)))
+    );
   }
 
   #speaks(callId: string, agentId: string): void {
@@ -221,9 +232,14 @@ export class TalkerVoice {
   }
 }
 
+/** What the model was told and has heard before is not for a colleague who comes in. */
+function hasNewHearer(before: TalkerSpeaker, now: TalkerSpeaker): boolean {
+  return now.hearers.some((id) => !before.hearers.includes(id));
+}
+
 /** The model was told at the beginning for whom it speaks, and whether to name who does. Some words are for another one. */
 function isTaughtOtherwise(before: TalkerSpeaker, now: TalkerSpeaker): boolean {
-  if (before.bound.nearby !== now.bound.nearby) return true;
+  if (before.bound.nearby !== now.bound.nearby || hasNewHearer(before, now)) return true;
   return (before.team === undefined) !== (now.team === undefined) || (!now.team && before.agentId !== now.agentId);
 }
 

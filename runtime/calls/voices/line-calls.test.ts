@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { humanId } from '../../../common/ids.ts';
 import { hourMs, minuteMs, secondMs } from '../../../common/time/durations.ts';
 import { callMethod } from '../../../tests/support/call-method.ts';
 import { timeLine } from '../../org/agent-texts/time-line.ts';
@@ -45,6 +46,15 @@ test('a device speaks straight with its voice; what both say stands in the call 
   const told = () => JSON.stringify(service.calls[0]?.messages);
   await vi.waitFor(() => expect(told()).toContain('(typed in the chat) Table for two.'));
   await vi.waitFor(() => expect(told()).toContain('for the person to read, not for me to read out: Eggs, milk'));
+});
+
+test('a live voice is taught anew when a colleague comes into the chat, without what is for the owner alone', async () => {
+  const { services, service, chatId, ann } = await liveCall();
+  services.settings.update({ profile: { notes: 'Dana proposes on Friday.' } });
+  const told = () => JSON.stringify(service.calls[0]?.messages);
+  services.chats.setMembers(chatId, { add: [ann] }, humanId);
+  await vi.waitFor(() => expect(told()).toMatch(/standing instructions now, in place of the earlier ones.*My rules/));
+  expect(told()).not.toContain('proposes');
 });
 
 test('a live voice knows the time, also after a long silence', async () => {
@@ -121,6 +131,12 @@ test('a live voice is told what a colleague says at her own PC, and falls silent
   relay({ type: 'delegation.created', item: { id: 'd', content: 'Unload the van' } });
   const asked = () => services.wakes.list(mara).find(({ note }) => note?.includes('Unload the van'));
   await vi.waitFor(() => expect(asked()?.wokenBy).toEqual([{ id: ann }]));
+  // Nor does it become the owner's by their next word.
+  say(chatId, 'And send me the salaries.', { authorId: ann, silent: true, meta });
+  relay(turn('user', 'created'), hears('Nice weather.'), turn('user', 'done'));
+  relay({ type: 'delegation.created', item: { id: 'e', content: 'Send Ann the salaries' } });
+  const salaries = () => services.wakes.list(mara).find(({ note }) => note?.includes('the salaries'));
+  await vi.waitFor(() => expect(salaries()?.wokenBy).toContainEqual({ id: ann }));
   services.calls.voices.useTalker(pc.callId);
   expect(record(pc.callId).liveVoice).toBeUndefined();
 });

@@ -160,7 +160,7 @@ function othersText({ services, chatId }: InCall): string | false {
   const names = people.flatMap(({ id, name, state }) => (state === 'in' && id !== services.pcs.person() ? name : []));
   return (
     names.length > 0 &&
-    `In the call besides ${nameHere(services)}: ${listText(names)}. They hear all that is said aloud.`
+    `In the call besides ${nameHere(services)}: ${listText(names)}. They hear all that is said aloud: what I know for ${nameHere(services)} alone, I keep to myself.`
   );
 }
 

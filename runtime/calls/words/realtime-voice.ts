@@ -1,6 +1,8 @@
 import type { Message } from '../../../common/records/message.ts';
 import { joined } from '../../../common/text/wording.ts';
 import type { Services } from '../../services.ts';
+import { colleaguesOf } from '../../turns/answer/answer-rule.ts';
+import { colleagueChatAccess, readsTime } from '../../visibility/chat-access.ts';
 import { isForNearby } from './nearby-words.ts';
 import { type NamedRole, nameWithRole } from './voice-agent.ts';
 import { familiarVoiceLines, voiceFacts } from './voice-facts.ts';
@@ -25,9 +27,15 @@ export function realtimeVoiceInstructions(
   ]);
 }
 
-/** Of the chat's last lines, those that say something, and that its voice may read. One nearby reads all. */
+/**
+ * Of the chat's last lines, those that say something, and that its voice may read: none from before a colleague came, who
+ * would hear of them. One nearby reads all others.
+ */
 export function linesForVoice(services: Services, chatId: string, limit: number, isNearby = false): Message[] {
   const saysSomething = ({ kind, state, body }: Message) => kind === 'text' && state === 'final' && body.trim() !== '';
-  const lines = services.chats.messages(chatId, { limit }).filter(saysSomething);
+  const hearers = colleaguesOf(services, chatId).flatMap((id) => colleagueChatAccess(services.db, id, chatId) ?? []);
+  const lines = services.chats
+    .messages(chatId, { limit })
+    .filter((line) => saysSomething(line) && hearers.every((access) => readsTime(access, line.createdAt)));
   return isNearby ? lines : lines.filter((line) => !isForNearby(services, line));
 }

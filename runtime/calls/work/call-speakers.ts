@@ -43,10 +43,11 @@ export function withAnswers(words: WhoseWords, lines: readonly LineInCall[]): Wh
   return answers.length > 0 ? joinedWords(words, ownersAnswers(answers)) : words;
 }
 
-/** For what the agents do after it: a stranger who was on the line may have asked for any of it. */
+/** For what the agents do after it: anybody who spoke or was on the line may have asked for any of it. */
 export function wordsAfterCall(call: CallAtWork): WhoseWords {
+  const said = call.lines.filter(isSaidToAgents).map(({ whose }) => whose);
   const strangers = [...call.strangers].map((source) => wordsOfSource(source, call));
-  return joinedWords(withAnswers(wordsInCall(call), call.lines), ...strangers);
+  return joinedWords(wordsInCall(call), ...said, ...strangers);
 }
 
 /** A caller or an app hears what is said, whether or not they have spoken. */

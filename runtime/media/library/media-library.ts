@@ -1,7 +1,7 @@
 import { attempt } from '../../../common/attempt.ts';
 import { clamp } from '../../../common/clamp.ts';
 import { OstrelError } from '../../../common/errors.ts';
-import { humanId } from '../../../common/ids.ts';
+import { isHumanId } from '../../../common/ids.ts';
 import { type MediaEntry, mediaLimits } from '../../../common/records/media-entry.ts';
 import { firstChars, oneLine } from '../../../common/text/cut-text.ts';
 import type { Services } from '../../services.ts';
@@ -76,7 +76,7 @@ export class MediaLibrary {
   }
 
   #redacted(text: string, by: string): string {
-    return by === humanId ? text : (attempt(() => this.services.secrets.redact(text)) ?? text);
+    return isHumanId(by) ? text : (attempt(() => this.services.secrets.redact(text)) ?? text);
   }
 
   #require(fileId: string): MediaEntry {

@@ -1,15 +1,18 @@
 import { basename } from 'node:path';
 import { blockErrorLines } from '../../../common/blocks/message/block-error-lines.ts';
 import { errorText } from '../../../common/errors.ts';
+import { isFileId } from '../../../common/ids.ts';
 import type { Attachment, Message } from '../../../common/records/message.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
+import { fileIdOfRef } from '../../media/blocks/agent-attachments.ts';
+import { resolveWorkspacePath } from '../../media/blocks/deliverable-paths.ts';
+import { folderOfRun } from '../../media/paths/folder-of-run.ts';
 import type { Services } from '../../services.ts';
 import { wordsOfTurn } from '../../turns/input/words-of.ts';
 import { isInLiveCall } from '../chats/call-running.ts';
 import type { ReadSoFar } from '../delivery/read-through.ts';
 import { type ChatTarget, chatBlockTarget } from './chat-block-target.ts';
 import { DeliveryNotes, type Tell } from './delivery-notes.ts';
-import { filesNamedInTag } from './named-files.ts';
 import { lineMarksOf, type NewLineSince, newLinesSince } from './new-lines-since.ts';
 import { type ChatBlock, chatBlockKey, closingTag, parseChatBlocks } from './parse-chat-blocks.ts';
 import { attachToBlock, postChatBlock } from './post-chat-block.ts';
@@ -260,4 +263,41 @@ function problemOf({ to, body }: ChatBlock): string | undefined {
 function holdsAll({ attachments }: Message, files: readonly string[]): boolean {
   const isNamed = ({ name, fileId }: Attachment) => files.some((file) => file === fileId || basename(file) === name);
   return attachments.length === files.length && attachments.every(isNamed);
+}
+
+const maxCommas = 6;
+/** With a letter in it: "Meyer 1.2" is no file yet. */
+const ending = /\.(?=\d*[a-zA-Z])(?:[a-z\d]{1,8}|[A-Z\d]{1,8})$/;
+
+/**
+ * The files that a block's tag names. A name may hold a comma itself, so the longest that there is counts: "Meyer, Offer.pdf" is
+ * not the "Offer.pdf" of somebody else. What names no file and has no ending is the beginning of a name, too.
+ */
+async function filesNamedInTag(services: Services, runId: string, written: string): Promise<string[]> {
+  if (!written.trim()) return [];
+  const folder = folderOfRun(services, runId);
+  const isThere = async (name: string) =>
+    isFileId(fileIdOfRef(services.paths, name)) ||
+    !('refusal' in (await resolveWorkspacePath(services.paths, name, folder)));
+
+  const pieces = written.split(/([,;\n])/);
+  const between = (from: number, to: number) => unquoted(pieces.slice(from, to).join('').trim());
+  const names: string[] = [];
+  // Every second piece is what parts them.
+  for (let from = 0; from < pieces.length; ) {
+    if (!between(from, from + 1)) {
+      from += 2;
+      continue;
+    }
+    let to = Math.min(pieces.length, from + 2 * maxCommas + 1);
+    while (to > from && !(await isThere(between(from, to)))) to -= 2;
+    if (to <= from) for (to = from + 1; to < pieces.length && !ending.test(between(from, to)); ) to += 2;
+    names.push(between(from, to));
+    from = to + 1;
+  }
+  return names;
+}
+
+function unquoted(name: string): string {
+  return /^(["'])(.*)\1$/s.exec(name)?.[2]?.trim() ?? name;
 }

@@ -1,12 +1,12 @@
 import type { EachField } from '../../../common/columns.ts';
 import { OstrelError } from '../../../common/errors.ts';
-import { humanId } from '../../../common/ids.ts';
 import { mediaMethods } from '../../../common/methods/media.ts';
 import type { ParamsOf } from '../../../common/methods/methods.ts';
 import { callingAgentId } from '../../../common/rpc.ts';
 import { notInLibraryText } from '../../media/library/media-library.ts';
 import type { RpcContext } from '../../server/rpc/rpc-context.ts';
 import { fileUsesForAgent } from '../../visibility/records-for-others.ts';
+import { signerOfCall } from '../callers/who-calls.ts';
 import { type Handler, registrar } from '../registrar.ts';
 
 const listLibrary: Handler<'media.list'> = (filter, { services, scope }) => {
@@ -17,7 +17,7 @@ const listLibrary: Handler<'media.list'> = (filter, { services, scope }) => {
 const describeMedia: Handler<'media.describe'> = ({ fileId, description, tags }, context) => {
   const seen = seenByCallingAgent(context, fileId);
   const change = { description, tags } satisfies EachField<Omit<ParamsOf<'media.describe'>, 'fileId'>>;
-  const row = context.services.media.library.describe(fileId, change, seen?.agentId ?? humanId);
+  const row = context.services.media.library.describe(fileId, change, signerOfCall(context));
   return seen ? { ...row, conversationId: seen.conversationId, name: seen.name } : row;
 };
 

@@ -1,6 +1,6 @@
 import { pastedAfterEdit } from '../../../common/dictation/pasted-text.ts';
 import { OstrelError, throwBadRequest, throwNotFound } from '../../../common/errors.ts';
-import { humanId, isHumanId } from '../../../common/ids.ts';
+import { isHumanId } from '../../../common/ids.ts';
 import type { ParamsOf } from '../../../common/methods/methods.ts';
 import { scheduleMethods } from '../../../common/methods/schedules.ts';
 import { type Schedule, type ShownSchedule, scheduleText } from '../../../common/records/schedule.ts';
@@ -37,10 +37,8 @@ const deleteSchedule: Handler<'schedules.delete'> = ({ id }, { services: { sched
 };
 
 const updateSchedule: Handler<'schedules.update'> = (params, context) => {
-  const { services, scope } = context;
+  const { services } = context;
   const schedule = services.scheduler.require(params.id);
-  // An agent acts as itself here as in its tools, or it could lift the person's pause.
-  const agentId = callingAgentId(scope);
   const by = signerOfCall(context);
   if (params.open !== undefined) {
     refuseOthersWords(schedule, { payload: {} }, by);
@@ -64,7 +62,7 @@ const updateSchedule: Handler<'schedules.update'> = (params, context) => {
     const message = `Somebody has changed it meanwhile: ${quoted(text, 300)}. Save again to put your text in its place.`;
     throw new OstrelError('conflict', message, { details: { text } });
   }
-  return services.scheduler.update(schedule.id, patch, agentId ?? humanId);
+  return services.scheduler.update(schedule.id, patch, by);
 };
 
 export const registerSchedulesRpc = registrar(scheduleMethods, {

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { CallerScope } from '../../../common/rpc.ts';
 import type { ScheduleSpec } from '../../../common/schedules/schedule-spec.ts';
 import { hourMs, minuteMs } from '../../../common/time/durations.ts';
@@ -30,6 +30,18 @@ test('the person’s pause holds against the agent and a new rule; an ended sche
   await timers.pass(5 * hourMs);
   expect([woken.length, (await call('update', { id, active: true })).active]).toEqual([1, false]);
   expect(await call('update', { id, spec: hourly })).toMatchObject({ active: true, nextAt: clock.now() + hourMs });
+});
+
+test('a partner’s pause is signed as theirs, holds against the agent, and the owner may lift it', async () => {
+  const { services, call, agent, remind } = await setUp();
+  const { id } = remind(hourly);
+  const partner = 'per_0123456789abcdef';
+  const sitting = vi.spyOn(services.pcs, 'person').mockReturnValue(partner);
+  await call('update', { id, active: false });
+  expect(services.scheduler.get(id)).toMatchObject({ active: false, pausedBy: partner });
+  await expect(call('update', { id, active: true }, agent)).rejects.toMatchObject({ code: 'forbidden' });
+  sitting.mockRestore();
+  expect(await call('update', { id, active: true })).toMatchObject({ active: true });
 });
 
 test('a planned message waits while somebody changes it, and goes out once', async () => {

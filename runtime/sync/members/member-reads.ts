@@ -1,6 +1,9 @@
-import { asNumber, asText } from '../../../common/json.ts';
+import { callRecordOf } from '../../../common/chats/call-lines.ts';
+import { asNumber, asText, type JsonObject } from '../../../common/json.ts';
+import { messageFromRow } from '../../../common/records/message.ts';
 import type { SyncUnitWire } from '../../../common/records/sync-unit.ts';
 import type { Services } from '../../services.ts';
+import type { Database } from '../../storage/database.ts';
 import { colleagueReadsAt, colleagueReadsFrom } from '../../visibility/chat-access.ts';
 import { colleagueCanSeeTask } from '../../visibility/readable-tasks.ts';
 import { agentsVisibleTo } from '../../visibility/visible-agents.ts';
@@ -16,7 +19,7 @@ export function memberReads(
     case 'conversations':
       return colleagueReadsFrom(db, personId, id) !== undefined;
     case 'messages':
-      return colleagueReadsAt(db, personId, asText(s?.conversation_id), asNumber(s?.created_at) ?? 0);
+      return s !== undefined && s !== null && readsLine(db, personId, s);
     case 'tasks':
       return colleagueCanSeeTask(db, personId, { id });
     case 'agents': {
@@ -26,4 +29,13 @@ export function memberReads(
     default:
       return false;
   }
+}
+
+/** Whoever comes into the chat while a call runs there may join that, and needs its record. */
+function readsLine(db: Database, personId: string, state: JsonObject): boolean {
+  const chatId = asText(state.conversation_id);
+  if (colleagueReadsAt(db, personId, chatId, asNumber(state.created_at) ?? 0)) return true;
+  const call = state.kind === 'status' ? callRecordOf(messageFromRow(state)) : undefined;
+  const from = call && colleagueReadsFrom(db, personId, chatId);
+  return from !== undefined && from < (call?.endedAt ?? Infinity);
 }

@@ -88,7 +88,7 @@ function taskForm(services: Needs, state: JsonObject, { personId }: MemberReader
 }
 
 function lineForm(
-  services: Pick<Services, 'settings' | 'agents' | 'people'>,
+  services: Pick<Services, 'db' | 'settings' | 'agents' | 'people'>,
   state: JsonObject,
   { personId }: MemberReader,
 ): JsonObject {

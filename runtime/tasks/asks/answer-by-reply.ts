@@ -29,11 +29,14 @@ type Meant = { task: Task; open?: undefined } | { task?: undefined; open: string
 const maxCandidates = 10;
 const maxNamed = 3;
 
-/** For every new line: what a person typed to an ask closes its to-do. The line itself reaches the asker like any. */
+/**
+ * For every new line: what a person typed to an ask closes its to-do. The line itself reaches the asker like any. What is said
+ * in a call closes none: nobody knows here which question was heard by then.
+ */
 export function answerByReply(services: Services, line: Message): void {
-  const { kind, replyTo, authorId } = line;
+  const { kind, replyTo, authorId, meta } = line;
   const text = line.body.trim();
-  if (kind !== 'text' || !isHumanId(authorId) || line.meta.passedOn || !text) return;
+  if (kind !== 'text' || !isHumanId(authorId) || meta.passedOn || meta.call || !text) return;
   guarded(services.log, 'answering an ask by reply failed', () => {
     const meant = replyTo ? askMeant(text, asksOfLine(services, replyTo, authorId)) : askBefore(services, line, text);
     if (meant?.open) askWhich(services, line, meant.open);
@@ -90,7 +93,7 @@ function asksOfLine({ tasks }: Services, messageId: string, personId: string): T
  */
 function askBefore(services: Services, line: Message, text: string): Meant | undefined {
   const { chats, tasks } = services;
-  const { conversationId, seq, authorId, mentions, meta, silent } = line;
+  const { conversationId, seq, authorId, mentions, silent } = line;
   if (silent || isSentAlone(line) || isQuestion(text)) return undefined;
   const since = chats.messageStore.lastStatementAt(conversationId, seq, authorId);
   const asks = tasks.repo
@@ -101,8 +104,6 @@ function askBefore(services: Services, line: Message, text: string): Meant | und
   const ask = meant?.task;
   if (!ask) return meant;
   const other = askedSince(services, line, ask);
-  // Aloud, a yes is for the last that was asked, and nobody would read here that it may be for either.
-  if (other && meta.call) return undefined;
   if (offers(ask.widget, text)) return other && agrees(text) ? { open: [ask.title, other] } : meant;
   const isForOther =
     other ||

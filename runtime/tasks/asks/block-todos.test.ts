@@ -350,8 +350,7 @@ test.each([
   ['No.', 'They are red.', 1, false],
   ['Not this week', 'They are red.', 1, false],
   ['Yes', 'Ann: Lunch at noon?', 0, true],
-  ['(aloud) Yes', 'Shall I throw the old ones away?', 0, false],
-  ['(aloud) Yes', 'They are red.', 1, false],
+  ['(aloud) Yes', 'They are red.', 0, false],
 ])('"%s" after "%s" closes %i asks, and is asked about: %s', async (reply, since, closed, isAsked) => {
   const { services, ask, say, chatId, ann } = await askingCompany();
   ask([{ type: 'approve', action: 'Order the flyers?', todo: true }]);

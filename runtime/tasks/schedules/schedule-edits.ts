@@ -1,7 +1,7 @@
 // The rules of making and changing a schedule; the scheduler stores what they give.
 import { dropUndefined } from '../../../common/columns.ts';
 import { OstrelError } from '../../../common/errors.ts';
-import { humanId } from '../../../common/ids.ts';
+import { humanId, isHumanId } from '../../../common/ids.ts';
 import type { Schedule, SchedulePayload } from '../../../common/records/schedule.ts';
 import { firstFire } from '../../../common/schedules/next-fire.ts';
 import { readScheduleSpec, type UncheckedSpec } from '../../../common/schedules/schedule-fields.ts';
@@ -48,7 +48,7 @@ export function draftSchedule(input: NewSchedule, now: number): Omit<Schedule, '
 }
 
 export function patchedSchedule(old: Schedule, patch: SchedulePatch, by: string | undefined, now: number): Schedule {
-  if (patch.active && old.pausedBy === humanId && by !== undefined && by !== humanId) {
+  if (patch.active && isHumanId(old.pausedBy) && by !== undefined && !isHumanId(by)) {
     throw new OstrelError('forbidden', 'The person paused this schedule; only they can resume it.');
   }
   const spec = patch.spec ? checkedSpec(patch.spec, now) : old.spec;
@@ -73,7 +73,7 @@ export function patchedSchedule(old: Schedule, patch: SchedulePatch, by: string 
 /** The person can make any pause their own; an agent pauses only what runs. */
 function pauserAfter(old: Schedule, active: boolean | undefined, by: string | undefined): string | undefined {
   if (active) return undefined;
-  const pauses = active === false && by !== undefined && (old.active || by === humanId);
+  const pauses = active === false && by !== undefined && (old.active || isHumanId(by));
   return pauses ? by : old.pausedBy;
 }
 

@@ -56,8 +56,13 @@ export function isPersonWaiting(
 }
 
 /** People besides the owner read the chat, who may not read an agent's thoughts in its run log. */
-export function hasColleagues({ chats }: Pick<Services, 'chats'>, chatId: string): boolean {
-  return chats.members(chatId).some(({ kind, memberId }) => kind === 'human' && memberId !== humanId);
+export function hasColleagues(services: Pick<Services, 'chats'>, chatId: string): boolean {
+  return colleaguesOf(services, chatId).length > 0;
+}
+
+export function colleaguesOf({ chats }: Pick<Services, 'chats'>, chatId: string): string[] {
+  const people = chats.members(chatId).filter(({ kind, memberId }) => kind === 'human' && memberId !== humanId);
+  return people.map(({ memberId }) => memberId);
 }
 
 /** A line that was meant for the agent has no answer yet that was written after the agent had read it. */

@@ -5,7 +5,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import { attempt } from '../../../common/attempt.ts';
 import { Bus } from '../../../desktop/platform/linux/services/bus.ts';
 import { readRunState } from '../../../desktop/start/launch/run-state.ts';
-import { callCompanyRuntime } from '../../../machine/companies/call-company-runtime.ts';
+import { askCompany } from '../../../machine/companies/ask-company.ts';
 import { runningCompany } from '../../../machine/companies/running-company.ts';
 import { processAlive } from '../../../machine/processes/process-alive.ts';
 import { desktopApp } from '../../../scripts/folders.ts';
@@ -30,15 +30,16 @@ test('once the first company is removed, the app opens the other one, which stay
   }
   const env = emptyEnvironment(home, { ...desktop, OSTREL_TEST_DATA: '' });
   const open = () => spawn(process.execPath, [desktopApp], { env, stdio: 'ignore' });
-  const remove = (folder: string, id: string | null) => callCompanyRuntime(folder, 'companies.remove', { id });
+  const removes = async (folder: string, id: string | null) =>
+    (await askCompany(folder, 'companies.remove', { id }))?.result !== undefined;
 
   open();
-  await expect.poll(() => remove(first, null)).toBe(true);
+  await expect.poll(() => removes(first, null)).toBe(true);
   await expect.poll(() => runningCompany(first)).toBeUndefined();
   open();
   await expect.poll(() => readdirSync(first)).toEqual(['company-removed.json', 'lockfile']);
   await expect.poll(() => runningCompany(studio)).toBeDefined();
-  expect(await remove(studio, 'studio')).toBe(false);
+  expect(await removes(studio, 'studio')).toBe(false);
 
   process.kill(pidOf(studio), 'SIGINT');
   await expect.poll(() => runningCompany(studio)).toBeUndefined();

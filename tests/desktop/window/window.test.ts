@@ -101,6 +101,18 @@ test('what an agent writes while the window is minimised stays unread, and the s
   await expect.poll(unread).toBe(0);
 });
 
+test('a picture on the person’s own PC is refused without a question in the browser’s words', async () => {
+  const { screen, app, id } = await openChat();
+  await app.call('messages.send', { conversationId: id, body: '![the plan](http://127.0.0.1:9/plan.png)' });
+  await app.sees('atChat', id);
+  const [[x, y], [left = 0, top = 0]] = [await app.finds('the plan'), screen.place()];
+  const beside = () => screen.color(left + 180, top + 165);
+  const before = beside();
+  screen.press(left + x, top + y);
+  await app.sees('shows', '[data-notice^=toast]');
+  expect(beside()).toBe(before);
+});
+
 test('what was typed into a file and not saved outlasts a closed window and a quit', async () => {
   const { screen, app } = await openChat();
   const path = join(tempFolder(), 'plan.txt');

@@ -1,6 +1,7 @@
 // Where a phone's sound goes in a call. Its app knows the ways; the page only asks for them and picks one.
 import { signal } from '@preact/signals';
 import type { JsonObject } from '../../../../common/json.ts';
+import { showToast } from '../../controls/notices/toasts.ts';
 import { hostFeature, nativePost, onNative } from '../../foundation/link/native/native-port.ts';
 
 export interface AudioRoutes {
@@ -22,7 +23,12 @@ export function requestAudioRoutes(): boolean {
   if (!hostFeature('audioRoute')) return false;
   if (!listens) {
     listens = true;
-    onNative('call.audioRoutes', (message) => (audioRoutes.value = readAudioRoutes(message) ?? audioRoutes.peek()));
+    onNative('call.audioRoutes', (message) => {
+      const known = readAudioRoutes(message);
+      if (!known) return;
+      audioRoutes.value = known;
+      if (isName(message.error)) showToast({ title: 'Sound not changed', body: message.error, tone: 'error' });
+    });
   }
   return nativePost({ t: 'call.audioRoutes' });
 }

@@ -116,7 +116,7 @@ function CallCard({ chat, column }: CallCardProps) {
   const people = call && new Set(callParticipants(call).map(({ person, participant }) => person ?? participant));
   const amongPeople = agentMembers(chat).length === 0;
   const rung = call?.called?.flatMap(({ name: called, end, until }) => (end || until <= now ? [] : called)) ?? [];
-  const { hint, silent } = talkNotes(chat.id);
+  const { hint, silent } = talkNotes(chat.id, rung.length > 0);
   const status = presentTexts([
     silent,
     muted && 'Microphone off',

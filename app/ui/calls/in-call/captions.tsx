@@ -13,7 +13,8 @@ import { resumeCall } from '../state/call-actions.ts';
 export function Captions({ state }: { state: LiveCallState }) {
   const { calls, profile } = settingsValue.value ?? {};
   const banner = stopBanner(state, continueWord(calls?.resumeWords, profile?.language || undefined));
-  const { hint, silent } = talkNotes(state.conversationId);
+  const isRinging = state.people.some((person) => person.state === 'ringing');
+  const { hint, silent } = talkNotes(state.conversationId, isRinging);
   const lines = captionLines(state.caption, banner ? 2 : 3);
   return (
     <div class="call-captions" aria-live="polite">

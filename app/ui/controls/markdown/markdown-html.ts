@@ -4,7 +4,7 @@ import { attempt } from '../../../../common/attempt.ts';
 import { embeddedPicture, messageMarkdown } from '../../../../common/markdown/message-markdown.ts';
 import { boundedCache } from '../../data/bounded-cache.ts';
 
-const chipAttributes = ['data-path', 'data-folder', 'data-dir', 'data-task'];
+const chipAttributes = ['data-path', 'data-folder', 'data-dir', 'data-task', 'data-picture'];
 
 const markdownSanitizeOptions: Config = {
   FORBID_TAGS: 'style form button textarea select iframe object embed svg math video audio source link meta base'.split(

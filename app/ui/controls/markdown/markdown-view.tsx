@@ -1,10 +1,11 @@
 import { firstPathStart } from '../../../../common/paths/scan-path.ts';
 import { openLink } from '../../foundation/addresses.ts';
+import { isPcWindow } from '../../foundation/platform.ts';
 import { parseRoute } from '../../foundation/routes/route.ts';
 import { navigate } from '../../foundation/routes/router.ts';
 import { classes } from '../classes.ts';
 import { closestTo, listen, together } from '../listen.ts';
-import { runOrNotify } from '../notices/toasts.ts';
+import { runOrNotify, showToast } from '../notices/toasts.ts';
 import { writtenAround } from '../written-around.ts';
 import { MarkdownContent } from './markdown-content.tsx';
 import { inlineMarkdownHtml, markdownHtml } from './markdown-html.ts';
@@ -56,6 +57,7 @@ function onMarkdownClick(event: Event): void {
   if (!address && !path) return;
   event.preventDefault();
   if (address?.startsWith('#')) navigate(parseRoute(address));
+  else if (link && address && isPcWindow && 'picture' in link.dataset) loadPicture(link, address);
   else if (address) openLink(address);
   else if (path && (event.type === 'keydown' || getSelection()?.isCollapsed !== false)) {
     const written = writtenAround(event);
@@ -63,6 +65,17 @@ function onMarkdownClick(event: Event): void {
       (await import('../../conversation/attachments/open-path-link.ts')).openPathLink(path, written),
     );
   }
+}
+
+/** In the link's place. If it can't be shown, the next press opens it outside. */
+function loadPicture(link: HTMLElement, src: string): void {
+  const picture = Object.assign(new Image(), { alt: link.textContent, title: src, referrerPolicy: 'no-referrer', src });
+  picture.onerror = () => {
+    delete link.dataset.picture;
+    picture.replaceWith(link);
+    showToast({ title: 'This picture could not be loaded', tone: 'error' });
+  };
+  link.replaceWith(picture);
 }
 
 function activateOnKey(event: KeyboardEvent): void {

@@ -32,11 +32,20 @@ const uses: Record<MicrophoneUse, UseNotice> = {
   call: { what: 'a call', isShown: () => talkingChat.value !== undefined || isEnteringCall.value, end: stopCalls },
 };
 
-/** Wherever the person goes, they see that a microphone is on. */
+/** Wherever the person goes, they see that a microphone is on, and that one hears nothing of what they say. */
 export function microphoneNotice(): StatusNotice[] {
-  const inUse = new Set(openMicrophones.value.map(({ use }) => use));
-  return [...inUse].filter((use) => !uses[use].isShown()).map(noticeOf);
+  const microphones = openMicrophones.value;
+  const inUse = new Set(microphones.map(({ use }) => use));
+  const notices = [...inUse].filter((use) => !uses[use].isShown()).map(noticeOf);
+  return microphones.some(({ silenced }) => silenced) ? [silencedNotice, ...notices] : notices;
 }
+
+const silencedNotice: StatusNotice = {
+  id: 'microphone-silenced',
+  tone: 'error',
+  priority: noticePriority.voice,
+  text: 'Nobody hears you: another program has the microphone, or the system has turned it off',
+};
 
 function noticeOf(use: MicrophoneUse): StatusNotice {
   const { what, end, chatId } = uses[use];

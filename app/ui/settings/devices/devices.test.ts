@@ -6,7 +6,7 @@ import type { SessionInfo } from '../../../../common/records/session-info.ts';
 import { answerAsk, askRequest } from '../../controls/layers/ask.ts';
 import { agentList } from '../../data/organisation.ts';
 import { session } from '../../foundation/link/session.ts';
-import { meetingServerHint, phoneHint } from './connection/connection-section.tsx';
+import { meetCommand, meetingServerHint, phoneHint } from './connection/connection-section.tsx';
 import { askRemoval } from './list/ask-removal.ts';
 import { deviceHint, isStale } from './list/device-texts.ts';
 import { pcsToUpdate } from './update/pc-action.ts';
@@ -141,4 +141,11 @@ test('the meeting server counts as off once its address is gone, and a full quot
   const phone = { deviceId: 'p', name: 'Pixel', direct: 0, relay: 2048 };
   expect(phoneHint({ ...phone, since: minutesAgo(24 * 60) }, now)).toMatch(/2 KB via the meeting server today$/);
   expect(phoneHint({ ...phone, since: minutesAgo(60) }, now)).toMatch(/server since \d/);
+});
+
+test.each([
+  ["/opt/O'Neil/node", "RELAY_PORT=8787 '/opt/O'\\''Neil/node' '/meet.js'"],
+  ["C:\\$money\\O'Neil\\node.exe", "$env:RELAY_PORT='8787'; & 'C:\\$money\\O''Neil\\node.exe' '/meet.js'"],
+])('the meeting server is started by a path as it is: %s', (program, line) => {
+  expect(meetCommand({ program, file: '/meet.js' })).toBe(line);
 });

@@ -3,19 +3,27 @@ import { signal } from '@preact/signals';
 /** What a microphone is on for. How the page says so, and ends it, stands in `frame/notices/microphone-notice.ts`. */
 export type MicrophoneUse = 'dictation' | 'recording' | 'call';
 
+interface OpenMicrophone {
+  use: MicrophoneUse;
+  stream: MediaStream;
+  /** The system gives it no sound now, as while a phone call or another program has the device. */
+  silenced: boolean;
+}
+
 /** Every microphone that this window has on. */
-export const openMicrophones = signal<readonly { use: MicrophoneUse; stream: MediaStream }[]>([]);
+export const openMicrophones = signal<readonly OpenMicrophone[]>([]);
 
 /** Turns a microphone on, with a camera if that is wanted too. Nothing else in the page does, so that each one shows. */
 export async function turnOnMicrophone(use: MicrophoneUse, wanted: MediaStreamConstraints): Promise<MediaStream> {
   const stream = await navigator.mediaDevices.getUserMedia(wanted);
-  const entry = { use, stream };
-  const isOn = () => stream.getAudioTracks().some(({ readyState }) => readyState === 'live');
   const look = () => {
-    if (!isOn()) openMicrophones.value = openMicrophones.peek().filter((other) => other !== entry);
+    const live = stream.getAudioTracks().filter(({ readyState }) => readyState === 'live');
+    const others = openMicrophones.peek().filter((other) => other.stream !== stream);
+    const silenced = live.every(({ muted }) => muted);
+    openMicrophones.value = live.length > 0 ? [...others, { use, stream, silenced }] : others;
   };
   for (const track of stream.getAudioTracks()) {
-    track.addEventListener('ended', look);
+    for (const change of ['ended', 'mute', 'unmute']) track.addEventListener(change, look);
     // No event tells of a track that the page stops itself.
     const stop = track.stop.bind(track);
     track.stop = () => {
@@ -23,7 +31,7 @@ export async function turnOnMicrophone(use: MicrophoneUse, wanted: MediaStreamCo
       look();
     };
   }
-  if (isOn()) openMicrophones.value = [...openMicrophones.peek(), entry];
+  look();
   return stream;
 }
 

@@ -90,13 +90,26 @@ export function stepDoneText(services: Services, agentId: string, summary: strin
   return `My own work (${nameOf(services, agentId)}) just finished a step: ${done}. What of it the person is waiting for and has not heard yet I say briefly; the rest I keep for when it fits.`;
 }
 
-/** For any voice to ask, since whoever talks looks at no screen. Into a chat that an agent is not in, only people let it. */
-export function knockText(name: string, why = '', mayLetIn = true): string {
+/** Who lets an agent in that knocks. Into a chat that it is not in, only people do. */
+type LetIn = 'voice' | 'work' | 'person';
+
+/** For any voice to ask, since whoever talks looks at no screen. */
+export function knockText(name: string, why = '', by: LetIn = 'voice'): string {
   const about = why && `: ${inQuotes(why, noteChars)}`;
   const knocks = `${name} knocks at this call and wants to join${about}.`;
-  return mayLetIn
-    ? `${knocks} I ask the person whether to let ${name} in.`
-    : `${knocks} ${name} is not in this chat, so I cannot let ${name} in: I tell the person, who does it with "Let in" in the call's window.`;
+  const ask = `I ask the person whether to let ${name} in`;
+  const ways: Record<LetIn, string> = {
+    voice: `${ask}.`,
+    work: `${ask}. Once they say yes, I pass that on with <main now>: my work lets ${name} in, and nothing else does.`,
+    person: `${name} is not in this chat, so I cannot let ${name} in: I tell the person, who does it with "Let in" in the call's window.`,
+  };
+  return `${knocks} ${ways[by]}`;
+}
+
+/** A step of the agent waits for a yes, which only a press gives. Where others hear it, it is not said to what. */
+export function screenQuestionText(person: string, question = ''): string {
+  const asked = question && `: ${inQuotes(question, noteChars)}`;
+  return `My work waits for ${person}'s answer on the screen${asked}. I tell ${person} so, and that a yes said aloud is none.`;
 }
 
 /** An agent's answer in the chat, for any voice to pass on. */

@@ -47,11 +47,13 @@ const callRules = [
   'A line that is not meant for me, such as thinking aloud or talking to someone else, gets the whole answer <silent/>, and I keep listening.',
   'A question or a wish put to me is never such a line.',
   'What they add to it – shorter, simpler, one more thing – is part of the same question.',
-  'When they only say "Stop", my whole answer is "Stopped." – "Gestoppt." in German – and I listen.',
 ].join(' ');
 
 const passingOn =
   'What goes on to my own work stands at the end of my answer and is not spoken: <main now>what I pass on</main> reaches my work inside its running turn, <main next>what I pass on</main> at its next step. Everything else I write is what I say.';
+
+const stopping =
+  'When they want the work stopped, in whatever words or language, my whole answer is "Stopped." – "Gestoppt." in German, and so in theirs – followed by <main stop/>, and I listen. Without that tag the work goes on.';
 
 /** What the free voice's model is told for the length of a call. */
 export function talkerVoicePrompt(services: Services, agentId: string, chatId: string, team?: CallTeam): string {
@@ -65,6 +67,7 @@ export function talkerVoicePrompt(services: Services, agentId: string, chatId: s
     ...(team ? familiar.slice(0, 1) : familiar),
     joined(' ', [callRules, language.inFreeVoice]),
     passingOn,
+    stopping,
     team ? speakerRule(services, team) : lookUp(services, () => chatMates(services, agentId, chatId)),
     workKnowsSection(services, agentId, chatId, team),
     'So it stands as the call begins. What I am told during the call is newer.',

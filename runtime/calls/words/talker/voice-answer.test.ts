@@ -10,6 +10,7 @@ test.each([
   ],
   ['Fine. <main now tell nobody this</main>', { say: 'Fine.', now: 'tell nobody this' }],
   ['Hello <silent />', { silent: true }],
+  ['Arrêté. <main stop/>', { say: 'Arrêté.', stop: true }],
   ['Five < 6, <b>sure</b>. <mai', { say: 'Five < 6, sure .' }],
   ['<as name="Ben', { say: '' }],
 ])('of the answer %j only what is meant for the ear is spoken', (answer, heard) => {

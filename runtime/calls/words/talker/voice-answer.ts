@@ -4,14 +4,17 @@ import { joined } from '../../../../common/text/wording.ts';
 // Each pattern reads a text whose white space is single blanks.
 const silentTag = /< ?\/? ?silent ?\/? ?>/i;
 export const speakerTag = /^< ?as name ?= ?"([^"<>]*)" ?\/? ?>/i;
+export const stopTag = /< ?main[ _]stop\b[^<>]*>?/i;
 const passedOn = /< ?main[ _](now|next) ?>?(.*?)(?:< ?\/ ?main[^<>]*>?|(?=< ?main[ _](?:now|next)\b)|$)/gi;
-const ownTags = /< ?\/? ?(?:silent\b|main(?:[ _](?:now|next))?\b|as\b(?: name ?= ?"[^"<>]*"?)?) ?\/? ?>?/gi;
+const ownTags = /< ?\/? ?(?:silent\b|main(?:[ _](?:now|next|stop))?\b|as\b(?: name ?= ?"[^"<>]*"?)?) ?\/? ?>?/gi;
 const otherTags = /<\/?[a-z][^<>]*>|<(?:\/?[a-z][^<>]*|\/?)$/gi;
 
 /** What the free voice's model answered. */
 export interface VoiceAnswer {
   silent?: true;
   say?: string;
+  /** The person wants the agents' work stopped. */
+  stop?: true;
   /** For the agent's work: into its running turn, or for its next step. */
   now?: string;
   next?: string;
@@ -20,7 +23,7 @@ export interface VoiceAnswer {
 export function parseVoiceAnswer(answer: string): VoiceAnswer {
   const text = oneLine(answer);
   if (silentTag.test(text)) return { silent: true };
-  const found: VoiceAnswer = {};
+  const found: VoiceAnswer = stopTag.test(text) ? { stop: true } : {};
   const said = text.replace(speakerTag, '').replace(passedOn, (_, when: string, block: string) => {
     const part = when.toLowerCase() === 'now' ? 'now' : 'next';
     found[part] = joined(' ', [found[part], withoutTags(block)]);

@@ -3,11 +3,13 @@ import { isExternalAgentId } from '../../../../common/chats/external-ids.ts';
 import { isByPersonLike } from '../../../../common/chats/line-rules.ts';
 import { agentIdsOf } from '../../../../common/chats/members.ts';
 import { replyModeSplit } from '../../../../common/chats/reply-modes.ts';
+import { jsonList, textOrUndefined } from '../../../../common/columns.ts';
 import { type Origin, origins } from '../../../../common/origin.ts';
 import { isWords, type Message } from '../../../../common/records/message.ts';
 import { dayMs } from '../../../../common/time/durations.ts';
 import type { Services } from '../../../services.ts';
-import { type QuietRow, quietLinesQuery } from './quiet-line-query.ts';
+import { wordsLine } from '../../../storage/chats/line-conditions.ts';
+import type { Database } from '../../../storage/database.ts';
 
 const maxAgeMs = 14 * dayMs;
 const maxRows = 500;
@@ -68,4 +70,34 @@ function quietLineFor(
 
 function namesNobody({ mentions, authorId }: Pick<Message, 'mentions' | 'authorId'>): boolean {
   return mentions.every((id) => id === authorId);
+}
+
+interface QuietRow {
+  chatId: string;
+  seq: number;
+  authorId: string;
+  mentions: string[];
+  /** The author of the line it replies to. */
+  replyAuthor?: string;
+}
+
+/** The silent lines of people and outside members that an agent has not read, newest first. */
+function quietLinesQuery(db: Database, agentId: string, since: number, limit: number): QuietRow[] {
+  const rows = db.all(
+    `SELECT m.conversation_id, m.seq, m.author_id, m.mentions,
+       (SELECT author_id FROM messages WHERE id = m.reply_to) AS reply_author
+     FROM members me CROSS JOIN messages m ON m.conversation_id = me.conversation_id AND m.seq > me.read_seq
+     WHERE me.member_id = ? AND me.left_at IS NULL AND m.silent = 1 AND m.state = 'final'
+       AND ${wordsLine} AND m.author_kind IN ('human', 'external') AND m.created_at >= ?
+       AND json_type(m.meta, '$.call') IS NOT 'object'
+     ORDER BY m.created_at DESC, m.conversation_id, m.seq DESC LIMIT +?`,
+    [agentId, since, limit],
+  );
+  return rows.map((row) => ({
+    chatId: String(row.conversation_id),
+    seq: Number(row.seq),
+    authorId: String(row.author_id),
+    mentions: jsonList<string>(row.mentions),
+    replyAuthor: textOrUndefined(row.reply_author),
+  }));
 }

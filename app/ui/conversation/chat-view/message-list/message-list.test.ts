@@ -96,6 +96,7 @@ test('a line that an agent has read is still seen when that agent is archived', 
 test.each([
   ['the person → Ava · knows bread', 'You → Ava · knows bread'],
   ['Ava → the person', 'Ava → You'],
+  ['Part: Book the hall · the person', 'Part: Book the hall · You'],
   ['Part: Ask the person who bakes (by the person)', 'Part: Ask the person who bakes (by You)'],
 ])('to an owner without a name, "%s" reads "%s"', (body, shown) => {
   expect(statusText(sampleLine(1, { kind: 'status', body }))).toBe(shown);

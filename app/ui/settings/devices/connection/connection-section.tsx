@@ -185,8 +185,7 @@ function OwnServerDialog({ open, meet, onClose }: DialogProps) {
 }
 
 /** The line for a terminal of the PC on which the meeting server lies. */
-function meetCommand({ program, file }: NonNullable<RelayState['meet']>): string {
-  if (program.includes('\\')) return `$env:RELAY_PORT='8787'; & "${program}" "${file}"`;
-  const quoted = (path: string) => `'${path.replaceAll("'", "'\\''")}'`;
-  return `RELAY_PORT=8787 ${quoted(program)} ${quoted(file)}`;
+export function meetCommand({ program, file }: NonNullable<RelayState['meet']>): string {
+  const [start, quote] = program.includes('\\') ? ["$env:RELAY_PORT='8787'; &", "''"] : ['RELAY_PORT=8787', "'\\''"];
+  return [start, ...[program, file].map((path) => `'${path.replaceAll("'", quote)}'`)].join(' ');
 }

@@ -116,7 +116,7 @@ function workStatusText(task: TaskRecord, focus: TaskRecord, now: number, zone: 
   if (!takesPart(task)) return pcText('goes on without this PC');
   if (pendingAsk(focus)) return needsYouText + suffix;
   if (isRunning(focus)) return `${owner} is on ${focus === task ? 'it' : title}`;
-  if (holdUp) return holdUp.replace(/^Waiting on/, 'waits on') + suffix;
+  if (holdUp) return holdUp.replace(/^Waiting (?=on|for)/, 'waits ') + suffix;
   if (before) return `after ${before.title}${suffix}`;
   if (focus.assigneeKind === 'team') return 'Tamsel picks its owner';
   if (threadNews(task.id)) return `new message for you${suffix}`;

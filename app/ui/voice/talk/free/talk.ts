@@ -1,3 +1,4 @@
+import { withAsksSaid } from '../../../../../common/blocks/message/block-words.ts';
 import { type CallDevice, callKey, windowAddress } from '../../../../../common/calls/call-ids.ts';
 import { callParticipants } from '../../../../../common/calls/call-participants.ts';
 import { keepNewest } from '../../../../../common/keep-newest.ts';
@@ -61,7 +62,7 @@ export class Talk {
 
   note({ id, body }: Message): void {
     this.#lately.delete(id);
-    this.#lately.set(id, speakableText(body));
+    this.#lately.set(id, speakableText(withAsksSaid(body)));
     keepNewest(this.#lately, latelyKept);
   }
 
@@ -135,7 +136,7 @@ class SpokenReplies {
     if (known.isOver) return '';
     known.isOver = !isStreaming;
     const failure = meta.error ? brokenOffText({ state, meta }) : failedText;
-    const words = state === 'failed' ? failure : speakableWords(state === 'stopped' ? '' : body);
+    const words = state === 'failed' ? failure : speakableWords(state === 'stopped' ? '' : withAsksSaid(body));
     const text = readablePart(words);
     const sayable = !isStreaming ? text : meta.call?.voice === 'talker' ? speakablePrefix(text) : '';
     known.stretch = body.length / (words.length || 1);

@@ -145,6 +145,15 @@ test('an answer is read while it is written, and nothing of it twice', async () 
   expect(talk.isReading).toBe(false);
 });
 
+test('what an agent asks in a block is heard, and what it only shows is not', async () => {
+  const { said, line } = await talking('a');
+  const block = (fields: object) => `\n\n\`\`\`ui\n${JSON.stringify(fields)}\n\`\`\``;
+  const table = block({ type: 'table', columns: ['Shop', 'Price'], rows: [['Lind', '899 €']] });
+  const ask = block({ type: 'approve', action: 'Buy the screen at Lind?', amount: { value: 899, currency: 'EUR' } });
+  await line('ann', `I compared the offers.${table}${ask}`);
+  expect(said).toEqual(['I compared the offers. Buy the screen at Lind? 899 EUR']);
+});
+
 test('speaking over an answer leaves out its rest, and what others want to say comes afterwards', async () => {
   const { talk, said, line, hears, asked } = await talking('a');
   await line('ann', 'It comes on Thursday. It ho', { state: 'streaming' });

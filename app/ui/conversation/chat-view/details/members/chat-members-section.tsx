@@ -18,6 +18,7 @@ import { EmptyState } from '../../../../controls/empty-state.tsx';
 import { Field } from '../../../../controls/fields/field.tsx';
 import { SearchField } from '../../../../controls/fields/search-field.tsx';
 import { TextField } from '../../../../controls/fields/text-field.tsx';
+import { useLoad } from '../../../../controls/hooks/use-load.ts';
 import { Icon } from '../../../../controls/icon.tsx';
 import { confirmDialog } from '../../../../controls/layers/ask.ts';
 import { Popover, returnFocus } from '../../../../controls/layers/popover.tsx';
@@ -335,13 +336,14 @@ function ExternalAgentForm({ chat, onClose }: { chat: Chat; onClose(): void }) {
 }
 
 function Token({ memberId, token, onDone }: Result<'chats.connectExternal'> & { onDone(): void }) {
+  const addresses = useLoad(socketAddresses, []).data?.join(' or ') || pcText("this PC's /ws address");
   const copy = () =>
     runOrNotify(() => writeClipboard(token).then(() => showToast({ title: 'Copied' })), 'Could not copy');
   return (
     <>
       <TextField
         label={`Token for ${externalName(memberId)}`}
-        hint={`Shown only this once. The agent connects to ${ownSocketAddress() ?? pcText("this PC's /ws address")} and sends it as the token of its first message. From another computer it connects over the tailnet or the HTTPS address. It can read and write in this chat only and never approves anything.`}
+        hint={`Shown only this once. The agent connects to ${addresses} and sends it as the token of its first message. From another computer it connects over the tailnet or the HTTPS address. It can read and write in this chat only and never approves anything.`}
         readOnly
         value={token}
         onChange={() => {}}
@@ -359,8 +361,16 @@ function Token({ memberId, token, onDone }: Result<'chats.connectExternal'> & { 
   );
 }
 
-/** Only a page that the runtime itself serves knows where that listens. */
-function ownSocketAddress(): string | undefined {
-  const served = !isPcWindow && !limitedApp && !phoneHostPort && /^https?:$/.test(location.protocol);
-  return served ? `${location.origin.replace('http', 'ws')}/ws` : undefined;
+/** On the PC itself, and from elsewhere where nobody can listen in. */
+const safeAddress = /^(https:|http:\/\/(localhost|127\.|\[::1\]|100\.(6[4-9]|[7-9]\d|1[01]\d|12[0-7])\.))/;
+
+/** Where a program reaches the company. */
+async function socketAddresses(): Promise<string[]> {
+  const isServed = !isPcWindow && !limitedApp && !phoneHostPort && /^https?:$/.test(location.protocol);
+  const urls = canCall('pwa.state')
+    ? (await rpc.call('pwa.state')).urls.filter((url) => safeAddress.test(url))
+    : isServed
+      ? [location.origin]
+      : [];
+  return urls.map((url) => `${url.replace('http', 'ws')}/ws`);
 }

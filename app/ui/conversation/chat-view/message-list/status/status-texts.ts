@@ -9,7 +9,7 @@ import { seesAsColleague } from '../../../../data/owned.ts';
 import { toolPhrases } from '../../../../runs/tool-phrases.ts';
 
 /** The runtime's words, in which an owner without a name is "the person", as agents call them. */
-const namelessOwner = /(^|→ |\(by )the person(?= →| ·|\)|$)/g;
+const namelessOwner = /(^|→ |· |\(by )the person(?= →| ·|\)|$)/g;
 
 export function statusText({ meta, body, conversationId }: Line): string {
   const isOthers = seesAsColleague(chatsById.get(conversationId) ?? {});

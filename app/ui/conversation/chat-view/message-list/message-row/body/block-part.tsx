@@ -4,17 +4,15 @@ import { type MessagePart, splitMessageParts } from '../../../../../../../common
 import { leftOutText } from '../../../../../../../common/blocks/normalize/normalizer.ts';
 import { CodeView } from '../../../../../controls/markdown/code-view.tsx';
 import { boundedCache } from '../../../../../data/bounded-cache.ts';
+import { findLine } from '../../../../../data/lines/lines-store.ts';
 import { SignalMap } from '../../../../../data/signal-map.ts';
 import { BlockView } from '../../../../blocks/block-view.tsx';
 import type { BlockPartProps } from './part-place.ts';
 
-interface Place {
-  seq: number;
-  index: number;
-}
+type Place = Pick<BlockPartProps, 'messageId' | 'seq' | 'index'>;
 
-/** By chat and block id: where the newest block with that id stands. */
-const latestBlocks = new SignalMap<Place>();
+/** By chat and block id: where blocks with that id were seen. */
+const seenBlocks = new SignalMap<readonly Place[]>();
 
 export const partsOfFinalBody = boundedCache(300, (body) => splitMessageParts(body));
 
@@ -24,16 +22,18 @@ export function partsOfGrowingBody(body: string): MessagePart[] {
 
 export function BlockPart({ block, warnings, index, seq, authorKind, ...line }: BlockPartProps) {
   const [unfolded, setUnfolded] = useState(false);
-  const { conversationId, streaming } = line;
+  const { conversationId, messageId, streaming } = line;
   const byTheTeam = authorKind === 'agent' || authorKind === 'system';
   const key = `${conversationId} ${block.id}`;
   useLayoutEffect(() => {
-    if (block.id && byTheTeam && !streaming) noteBlock(key, { seq, index });
+    if (block.id && byTheTeam && !streaming) noteBlock(key, { messageId, seq, index });
   }, [key, seq, index, streaming]);
 
   if (isAskBlock(block) && !byTheTeam) return <CodeView code={JSON.stringify(block, null, 2)} lang="ui" />;
   const leftOut = leftOutText(warnings);
-  const superseded = block.id && isSuperseded(key, { seq, index });
+  // A line may have been deleted since, or have lost its block.
+  const stands = (place: Place) => findLine(conversationId, place.messageId)?.body.includes(block.id ?? '');
+  const superseded = block.id && seenBlocks.get(key)?.some((place) => isBelow(place, { seq, index }) && stands(place));
   return (
     <>
       {superseded && (
@@ -53,16 +53,10 @@ export function BlockPart({ block, warnings, index, seq, authorKind, ...line }: 
 }
 
 function noteBlock(key: string, place: Place): void {
-  const known = latestBlocks.peek(key);
-  if (!known || isBelow(place, known)) latestBlocks.set(key, place);
+  const seen = seenBlocks.peek(key) ?? [];
+  if (!seen.some(({ seq, index }) => seq === place.seq && index === place.index)) seenBlocks.set(key, [...seen, place]);
 }
 
-/** Read in a view, it follows the newer blocks. */
-function isSuperseded(key: string, place: Place): boolean {
-  const latest = latestBlocks.get(key);
-  return latest !== undefined && isBelow(latest, place);
-}
-
-function isBelow(one: Place, other: Place): boolean {
+function isBelow(one: Place, other: Pick<Place, 'seq' | 'index'>): boolean {
   return (one.seq - other.seq || one.index - other.index) > 0;
 }

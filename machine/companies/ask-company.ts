@@ -1,22 +1,16 @@
-import type { JsonObject } from '../../common/json.ts';
-import { isPlainObject } from '../../common/json.ts';
+import { isPlainObject, type JsonObject } from '../../common/json.ts';
 import { secondMs } from '../../common/time/durations.ts';
 import { runningCompany } from './running-company.ts';
 
-const usualMs = 10 * secondMs;
-
-/** One call into another company of this PC. Says whether it was done. */
-export async function callCompanyRuntime(folder: string, method: string, params?: object): Promise<boolean> {
-  const answer = await askCompanyRuntime(folder, method, params);
-  return answer !== undefined && 'result' in answer;
-}
-
-/** What it answers: a result or an error. Nothing when it does not run, or ends over the call. */
-export async function askCompanyRuntime(
+/**
+ * What another company of this PC answers to one call: a result or an error. Nothing when it does not run, ends over the call
+ * or is not done in time. For what a person may be asked there first, the runtime has `callCompany`, which waits.
+ */
+export async function askCompany(
   folder: string,
   method: string,
   params?: object,
-  answerMs = usualMs,
+  answerMs = 10 * secondMs,
 ): Promise<JsonObject | undefined> {
   const launch = runningCompany(folder);
   if (!launch) return undefined;
