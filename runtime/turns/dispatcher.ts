@@ -62,7 +62,6 @@ export class Dispatcher {
         turns.left.showAnew();
         queueMicrotask(() => this.takeUpAll());
       }),
-      bus.on('message.created', (line) => this.#lanes.held.heardFrom(line)),
       bus.on('account.upserted', retryHeld),
       bus.on('models.updated', retryHeld),
       bus.on('settings.updated', retryHeld),

@@ -1,4 +1,6 @@
 import { expect, test } from 'vitest';
+import { dayMs } from '../../common/time/durations.ts';
+import { localDate } from '../../common/time/local-time.ts';
 import { gate } from '../../fakes/model-server/steps.ts';
 import { seriousProblems, smallTouchTargets } from './accessibility.ts';
 import { openAgentPages } from './agent-pages.ts';
@@ -170,6 +172,12 @@ test('whoever archives an agent reads who takes over what it has planned', async
   await say('Tell me the weather each day, and water the plants.');
   await expect.poll(answers).toHaveLength(1);
 
+  await open(`/tasks?date=${localDate(Date.now() + dayMs, undefined)}`);
+  await page.getByRole('button', { name: 'Tell you the weather' }).first().click();
+  await page
+    .getByText(/^Next runs: /)
+    .first()
+    .waitFor();
   await open(`/team/${agentId}`);
   await page.locator('.title-menu button').click();
   await page.getByRole('menuitem', { name: 'Archive' }).click();

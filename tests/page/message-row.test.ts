@@ -2,6 +2,7 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { StatusType } from '../../common/records/message.ts';
+import { dayMs } from '../../common/time/durations.ts';
 import { colleagueToken } from '../support/colleague.ts';
 import { sampleLine } from '../support/sample-line.ts';
 import { linkableFolder } from '../support/temp-folder.ts';
@@ -166,7 +167,10 @@ test.each(screens)('every kind of row can be read and reached: $name', async ({ 
     },
     { body: '```mermaid\ngraph LR\nAsk --> Visit --> Book\n```' },
     status('note', 'Renamed'),
-    status('schedule_created', 'Scheduled · Call back', { nextAt: Date.now() }),
+    {
+      ...status('schedule_created', 'Scheduled · Call back', { nextAt: Date.now() }),
+      createdAt: Date.now() - 3 * dayMs,
+    },
     status('note', 'Forty people, near the station.', { quote: { conversationId, messageId: first.id } }),
     { body: `The key is sk-proj-${'a1B2'.repeat(10)}` },
     { body: '', state: 'failed' as const, meta: { error: 'Too long.', modelContextRequired: 9000 } },
@@ -176,7 +180,8 @@ test.each(screens)('every kind of row can be read and reached: $name', async ({ 
       'message.created',
       sampleLine(100 + index, { conversationId, authorId: agentId, createdAt: Date.now(), ...line }),
     );
-  for (const text of ['A key is hidden here', 'Choose model', 'You wrote', 'Book the hall'])
+  const planned = /Scheduled · [A-Z][a-z]{2} \d\d:\d\d · Call back/;
+  for (const text of ['A key is hidden here', 'Choose model', 'You wrote', 'Book the hall', planned])
     await chat.log.getByText(text).waitFor();
   await chat.log.getByRole('img', { name: 'Diagram' }).waitFor();
   expect(await chat.log.textContent()).not.toContain('a1B2');

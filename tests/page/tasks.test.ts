@@ -270,6 +270,17 @@ test('a found task of an agent says who has it', async () => {
   await view.section('Found').getByText('Lena', { exact: true }).waitFor();
 });
 
+test("a to-do's checklist stands where the to-do is done", async () => {
+  const runtime = await launchSetUpRuntime();
+  await runtime.call('tasks.create', { title: 'Inspection', to: 'me', plan: ['Clean the fridge', 'Sign the plan'] });
+  const { page, view } = await openTasks(runtime, {});
+  await view.row('Inspection').getByText('☑ 0/2').waitFor();
+  await view.row('Inspection').click();
+  await page.getByRole('log').getByRole('checkbox', { name: 'Clean the fridge' }).click();
+  await page.getByRole('log').getByText('☑ 1/2').waitFor();
+  await view.looksRight();
+});
+
 test('by keys alone: add, set the time, tick a checklist, finish, undo, pick a day, search, delete', async () => {
   const runtime = await launchSetUpRuntime();
   const quest = await runtime.call('tasks.create', {

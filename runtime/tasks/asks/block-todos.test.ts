@@ -4,6 +4,7 @@ import { uiBlockAt } from '../../../common/blocks/message/message-blocks.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { humanId, systemId } from '../../../common/ids.ts';
 import { securityOrigin } from '../../../common/records/is-request.ts';
+import type { RepeatPreset } from '../../../common/tasks/todo-repeat.ts';
 import { dayMs, minuteMs } from '../../../common/time/durations.ts';
 import { askingCompany, colour, reason } from '../../../tests/support/asking-company.ts';
 import { callers, callMethod } from '../../../tests/support/call-method.ts';
@@ -425,13 +426,26 @@ test("an ask made without a line is shown and answered in its task's room", asyn
   expect(() => removeOwnTodo(services.tasks, unshown, humanId)).toThrow('Only to-dos you added can be removed.');
 });
 
-test('snoozing keeps to its bounds, and a to-do that is made to repeat starts at the next day start', async () => {
+test('a to-do that is made to repeat begins when its title says, else at a day start that its repeat names', async () => {
   const { services } = await askingCompany();
   services.settings.update({ profile: { timezone: 'UTC' } });
+  const saturday = Date.UTC(2026, 2, 7, 16);
+  services.clock.advance(saturday - services.clock.now());
+  const starts = (title: string, repeat: RepeatPreset) => {
+    const { id } = services.tasks.create({ title, createdBy: humanId });
+    const { at = 0 } = services.tasks.changeWidget(id, { type: 'timer', repeat, by: humanId });
+    return new Date(at).toISOString().slice(0, 16);
+  };
+  expect(starts('Stretch', 'daily')).toBe('2026-03-08T08:00');
+  expect(starts('Stretch', 'weekdays')).toBe('2026-03-09T08:00');
+  expect(starts('Order yeast every Friday at 9', 'weekly')).toBe('2026-03-13T09:00');
+  expect(starts('Pay Ann every Friday', 'weekly')).toBe('2026-03-13T08:00');
+  expect(starts('Check the dough every day at 11', 'weekdays')).toBe('2026-03-09T11:00');
+});
+
+test('snoozing keeps to its bounds, and only a timer repeats', async () => {
+  const { services } = await askingCompany();
   const { id } = services.tasks.create({ title: 'Stretch', createdBy: humanId });
-  expect(services.tasks.changeWidget(id, { type: 'timer', repeat: 'daily', by: humanId }).at).toBe(
-    Date.UTC(2026, 2, 3, 8),
-  );
   expect(() => services.tasks.changeWidget(id, { type: 'confirm', repeat: 'daily', by: humanId })).toThrow(
     'Only a timer repeats.',
   );

@@ -1,11 +1,14 @@
 import { OstrelError } from '../../../common/errors.ts';
 import { humanId } from '../../../common/ids.ts';
 import type { TaskView } from '../../../common/records/task.ts';
+import { nextFire } from '../../../common/schedules/next-fire.ts';
 import { widgetForKind } from '../../../common/tasks/asks/widget-for-kind.ts';
 import { recordChange } from '../../../common/tasks/changes.ts';
 import { assigneeOf } from '../../../common/tasks/task-state.ts';
-import type { RepeatPreset } from '../../../common/tasks/todo-repeat.ts';
+import { type RepeatPreset, repeatPresetSpec } from '../../../common/tasks/todo-repeat.ts';
 import { effectiveAt, nextDayStart } from '../../../common/time/day-start.ts';
+import { asksForRepeat } from '../../../common/time/phrases/is-repeated.ts';
+import { readTimes } from '../../../common/time/phrases/read-times.ts';
 import type { Services } from '../../services.ts';
 import { personZone } from '../../storage/person-zone.ts';
 import { settingsOf } from '../../sync/kinds/settings/settings-kind.ts';
@@ -27,7 +30,9 @@ export function changeWidget(
   if (repeat) {
     const dayStart = settingsOf(services, assigneeOf(todo)).day.workStart;
     made.repeat = repeat;
-    made.at = new Date(effectiveAt(todo, zone, dayStart) ?? nextDayStart(now, zone, dayStart)).toISOString();
+    made.at = new Date(
+      effectiveAt(todo, zone, dayStart) ?? firstTime(todo.title, repeat, { now, zone, dayStart }),
+    ).toISOString();
   }
   const { widget, at: dueAt } = checkTodoWidget(made, now, humanId, zone);
   const changed = services.tasks.mutate(taskId, (task, at) => {
@@ -36,4 +41,16 @@ export function changeWidget(
     recordChange(task, todo, by, 'update', at);
   });
   return services.tasks.emit(changed);
+}
+
+/** Of a to-do without a time: as its title says ("every Friday at 9"), else the first day start that the repeat names. */
+function firstTime(
+  title: string,
+  repeat: RepeatPreset,
+  { now, zone, dayStart }: { now: number; zone: string; dayStart: string },
+): number {
+  const { sure, offered } = readTimes(title, now, zone, true);
+  const said = sure ?? (asksForRepeat(title) && offered.length === 1 ? offered[0] : undefined);
+  const start = said ? effectiveAt({ at: said.at }, zone, dayStart) : nextDayStart(now, zone, dayStart);
+  return nextFire(repeatPresetSpec(repeat, start, zone), Math.max(now, start - 1)) ?? start;
 }

@@ -71,6 +71,8 @@ test('a chat hears of a planned message without its words, and no more once it i
   expect(bodies()).toEqual(['Scheduled · a message']);
   scheduler.remove(id);
   expect(bodies()).toEqual([]);
+  post({ everyMs: dayMs });
+  expect(bodies()).toEqual(['Scheduled · a message that comes again']);
 });
 
 test('after a clock that was a month ahead for an hour, messages, jobs, accounts and what had ended by it go on at once', async () => {

@@ -2,6 +2,7 @@ import { OstrelError, throwNotFound } from '../../../common/errors.ts';
 import { isHumanId, systemId } from '../../../common/ids.ts';
 import type { StatusLine } from '../../../common/records/message.ts';
 import type { Schedule, SchedulePayload, ShownSchedule } from '../../../common/records/schedule.ts';
+import { isOnceSpec } from '../../../common/schedules/schedule-spec.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import { unrefTimers } from '../../../common/time/timers.ts';
 import { guarded } from '../../../machine/log/log.ts';
@@ -120,11 +121,12 @@ export class Scheduler extends SchedulerLoop {
   }
 
   /** Until it is sent, only its writer reads the words. */
-  #postCreatedLine({ id, kind, ownerId, conversationId, taskId, nextAt }: Schedule): void {
+  #postCreatedLine({ id, kind, spec, ownerId, conversationId, taskId, nextAt }: Schedule): void {
     if (kind === 'reminder' || !conversationId) return;
     const { chats, log } = this.services;
     const details = { scheduleId: id, nextAt };
-    const line: StatusLine = { type: 'schedule_created', text: 'Scheduled · a message', details };
+    const text = `Scheduled · ${isOnceSpec(spec) ? 'a message' : 'a message that comes again'}`;
+    const line: StatusLine = { type: 'schedule_created', text, details };
     const post = () => chats.status(conversationId, line, { authorId: ownerId, taskId });
     guarded(log, 'schedule status line failed', post, { scheduleId: id });
   }

@@ -30,6 +30,8 @@ export class Lanes {
   readonly held: WorkHolds;
   /** The agents whose route is being chosen, and whether something changed for them meanwhile. */
   readonly #routing = new Map<string, boolean>();
+  /** By its chat, the person's newest line for which a route was looked for. */
+  readonly #tried = new Map<string, string>();
 
   constructor(
     private readonly services: Services,
@@ -75,9 +77,13 @@ export class Lanes {
     if (restFromCircle(services, planned)) return this.pump([agentId]);
     const plan = routePlan(services, planned);
     const { idsMoved } = this.turns.runner;
+    const line = this.#newLine(agentId);
     const choose = () => this.turns.runner.routes.choose(plan.request);
     let route = await choose();
-    if ('why' in route && tryUnpaidKeys(services, planned)) route = await choose();
+    if ('why' in route && line) {
+      askAgain(services, line);
+      route = await choose();
+    }
     if (idsMoved !== this.turns.runner.idsMoved) return;
 
     const work = this.#nextWork(agentId, aside);
@@ -103,6 +109,21 @@ export class Lanes {
     });
     this.turns.nextChat.delete(agentId);
     this.turns.runner.launch(turn);
+  }
+
+  /** The newest of the lines by which people wait for the agent, in whichever chat, unless it was there at the last try. */
+  #newLine(agentId: string): Message | undefined {
+    const { services } = this;
+    const wakes = dueWakes(services, agentId);
+    const chatIds = new Set(wakes.flatMap(({ conversationId }) => conversationId ?? []));
+    const lines = [...chatIds].flatMap((chatId) => {
+      const ofChat = wakes.filter(({ conversationId }) => conversationId === chatId);
+      const line = isPersonWaiting(services, agentId, ofChat) ? latestPersonLine(services, chatId) : undefined;
+      if (!line || this.#tried.get(chatId) === line.id) return [];
+      this.#tried.set(chatId, line.id);
+      return line;
+    });
+    return lines.sort((one, other) => other.createdAt - one.createdAt)[0];
   }
 
   #nextWork(agentId: string, aside: readonly string[]): DueWork | undefined {
@@ -148,18 +169,6 @@ class WorkHolds {
     agentActivityOf(services.bus).announce();
   }
 
-  /** Whoever writes again wants it tried again: accounts that rest after a failure are asked at once, as by "Retry". */
-  heardFrom({ authorKind, conversationId }: Message): void {
-    const { accounts, catalog, chats, clock } = this.services;
-    if (authorKind !== 'human' || !this.agentIds.some((agentId) => chats.isMember(conversationId, agentId))) return;
-    catalog.askAgain();
-    const now = clock.now();
-    for (const account of runnableAccounts(accounts.list())) {
-      const block = coolingState(account, now);
-      if (block ? shortPause(block, now) : account.state === 'unreachable') accounts.tryAgain(account.id);
-    }
-  }
-
   lift(agentId: string): void {
     unrefTimers.clear(this.#holds.get(agentId)?.timer);
     this.#holds.delete(agentId);
@@ -171,16 +180,15 @@ class WorkHolds {
 }
 
 /**
- * Whoever has topped up a key writes again, and each line of theirs has it tried once. What agents do by themselves leaves it
- * at rest. Says whether there was one to try.
+ * Whoever writes wants it tried: they may have topped up the key, or mended their server. So each new line of theirs has what
+ * rests after a failure asked once, as by "Retry". What agents do by themselves leaves it at rest.
  */
-function tryUnpaidKeys(services: Services, { agent, wakes, conversationId }: DueWork): boolean {
-  const { accounts } = services;
-  if (!conversationId || !isPersonWaiting(services, agent.id, wakes)) return false;
-  const saidAt = latestPersonLine(services, conversationId)?.createdAt ?? 0;
-  const unpaid = accounts
-    .list()
-    .filter((account) => lacksCredit(account) && account.state === 'cooling' && (account.hold?.since ?? 0) < saidAt);
-  for (const { id } of unpaid) accounts.tryAgain(id);
-  return unpaid.length > 0;
+function askAgain({ accounts, catalog, clock }: Services, { createdAt }: Message): void {
+  catalog.askAgain();
+  const now = clock.now();
+  for (const account of runnableAccounts(accounts.list())) {
+    const block = coolingState(account, now);
+    const mayAnswer = lacksCredit(account) ? (account.hold?.since ?? 0) < createdAt : block && shortPause(block, now);
+    if (mayAnswer) accounts.tryAgain(account.id);
+  }
 }

@@ -265,6 +265,23 @@ test('work that only a check can free has the account checked, and not again and
   expect(services.chats.messages(room)).toMatchObject([{ body: 'Hello' }]);
 });
 
+test("a person's new line has refused models asked once more, also where older work of the agent waits", async () => {
+  const { services, room, say, next, attempts, pass, chat, ben } = await withAccounts({ id: 'server' });
+  const refuseAll = () => {
+    for (const { model } of services.catalog.list())
+      services.catalog.hearRefusal(services.accounts.require('server'), model, { details: { refused: 'No memory' } });
+  };
+  refuseAll();
+  say(room, 'Hello');
+  const { end } = await next();
+  refuseAll();
+  await end(failing({ code: 'internal', message: 'No.' }));
+  await pass(minute);
+  expect(attempts).toEqual([]);
+  say(chat([ben]), 'Are you there?');
+  await next();
+});
+
 test.each([
   ['127.0.0.1', undefined],
   ['10.0.0.7', '10.0.0.7'],

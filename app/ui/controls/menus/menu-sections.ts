@@ -7,7 +7,7 @@ export interface MenuItem {
   icon?: IconName;
   /** Stands in the icon's place. */
   lead?: ComponentChildren;
-  /** At the row's end, a shortcut for instance. */
+  /** At the row's end, where it takes its width from the label: a shortcut for instance. What people word is a description. */
   hint?: string;
   /** When present, the item is a checkbox. */
   checked?: boolean;

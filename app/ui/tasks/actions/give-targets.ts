@@ -57,6 +57,6 @@ export function giveTargets(task: Task): RecordMenu {
 function section(task: Task, title: string, targets: Target[]): RecordMenu[number] {
   const others = targets.filter(({ id }) => id !== holderOf(task));
   const give = ({ id, name, hint }: Target) =>
-    offer(task, 'tasks.give', { label: name, hint, onSelect: () => giveTask(task, id) });
+    offer(task, 'tasks.give', { label: name, description: hint, onSelect: () => giveTask(task, id) });
   return { title, ...sectionOf(others.map(give)) };
 }

@@ -23,7 +23,7 @@ import { DayItemMark } from './day-item-mark.tsx';
 import type { DayItem } from './day-items.ts';
 import { agentRuns, byStart, dayItems, itemColor, spanText } from './day-items.ts';
 import { nextLines } from './next-lines.ts';
-import { canOpen, openItem } from './open-item.ts';
+import { openItem } from './open-item.ts';
 import { shownAppointments, unreadDaysNote, untitled } from './shown-appointments.ts';
 import './agenda.css';
 
@@ -118,7 +118,6 @@ function DayLine({ item }: { item: DayItem }) {
           </>
         )
       }
-      disabled={!canOpen(item)}
       onClick={() => openItem(item)}
     />
   );

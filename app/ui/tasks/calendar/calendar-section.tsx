@@ -8,7 +8,7 @@ import { jumpToDate, type Scope } from './chosen-date.ts';
 import { calendarHead, datesFrom, dayNumber } from './dates.ts';
 import { DayGrid } from './day-grid.tsx';
 import { byStart, type DayItem, dayItems, itemColor, spanText } from './day-items.ts';
-import { canOpen, openItem } from './open-item.ts';
+import { openItem } from './open-item.ts';
 import { unreadDaysNote } from './shown-appointments.ts';
 import './calendar.css';
 
@@ -71,7 +71,6 @@ function WeekItem({ item }: { item: DayItem }) {
       class={`entry ${item.kind}`}
       style={itemColor(item)}
       title={presentTexts([time, item.title]).join(' ')}
-      disabled={!canOpen(item)}
       onClick={() => openItem(item)}
     >
       {time && <time>{time}</time>}

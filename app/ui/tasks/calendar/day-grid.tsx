@@ -22,7 +22,7 @@ import type { Scope } from './chosen-date.ts';
 import { DayItemMark } from './day-item-mark.tsx';
 import { agentRuns, byStart, type DayItem, dayItems, itemColor, minuteOf, spanText } from './day-items.ts';
 import { dayMinutes, dropStart, hourHeight, layoutLanes, minutesToPx, placeMarks } from './grid-geometry.ts';
-import { canOpen, openItem } from './open-item.ts';
+import { openItem } from './open-item.ts';
 
 const leadMinutes = 90;
 const morning = 8 * 60;
@@ -63,7 +63,7 @@ export function DayGrid({ scope, date }: { scope: Scope; date: string }) {
         <div class="all-day line wrap">
           <small>Without a time</small>
           {allDay.map((item) => (
-            <Chip key={item.id} style={itemColor(item)} disabled={!canOpen(item)} onClick={() => openItem(item)}>
+            <Chip key={item.id} style={itemColor(item)} onClick={() => openItem(item)}>
               <DayItemMark kind={item.kind} size={12} /> {item.title}
             </Chip>
           ))}
@@ -103,7 +103,6 @@ function DayMark({ item, top }: { item: DayItem; top: number }) {
       class={classes('day-mark', task?.status === 'done' && 'done')}
       style={{ top: `${top}px` }}
       title={`${spanText(item)} ${presentTexts([who && name, title]).join(' · ')}`}
-      disabled={!canOpen(item)}
       onClick={() => openItem(item)}
     >
       {kind === 'done' ? <DayItemMark kind={kind} size={12} /> : <QuestDot questId={task?.parentId} />}
@@ -165,7 +164,6 @@ function CalendarBlock({ item, lane, lanes, date, readOnly }: BlockProps) {
         width: `calc(${100 / lanes}% - 4px)`,
       }}
       title={`${time} ${title}`}
-      disabled={!canOpen(item)}
       onPointerDown={onPointerDown}
       onPointerMove={onPointerMove}
       onPointerUp={({ clientY }) => release(clientY)}

@@ -17,6 +17,7 @@ import { mayChange } from '../actions/todo-rules.ts';
 import { openTask } from '../open-task.ts';
 import { taskWho } from '../task-texts.ts';
 import { PlanSummary } from './facts.tsx';
+import './checklist-section.css';
 
 export function ChecklistSection({ task }: { task: Task }) {
   const [busy, run] = useBusyAction();
@@ -69,7 +70,7 @@ function HandOver({ task, item }: { task: Task; item: ChecklistItem }) {
     );
   const items = [{ id: humanId, name: 'Me', hint: undefined }, ...agents, ...people].map(({ id, name, hint }) => ({
     label: name,
-    hint,
+    description: hint,
     onSelect: () => handOver(id),
   }));
   return (

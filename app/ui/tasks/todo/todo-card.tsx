@@ -1,11 +1,13 @@
 import { Card } from '../../controls/layout/card.tsx';
 import { useContextMenu } from '../../controls/menus/use-context-menu.ts';
 import type { TaskRecord } from '../../data/tasks/task-records.ts';
+import { chatPanel } from '../../foundation/page-signals.ts';
 import { MoreButton } from '../actions/more-button.tsx';
 import { taskMenu } from '../actions/task-menu.ts';
 import { decliningId } from '../actions/todo-rules.ts';
 import { TaskControls } from '../task-fields.tsx';
 import { isAskedIn } from '../task-rules.ts';
+import { ChecklistSection } from '../thread/checklist-section.tsx';
 import { TodoBrowser } from './todo-browser.tsx';
 import { TodoTools } from './todo-tools.tsx';
 
@@ -28,6 +30,7 @@ export function TodoCard({ task, untitled }: TodoCardProps) {
         {untitled && <span class="grow" />}
         <MoreButton task={task} />
       </div>
+      {chatPanel.value !== 'details' && <ChecklistSection task={task} />}
       {answerable ? <TodoTools task={task} /> : <TodoBrowser task={task} />}
     </Card>
   );

@@ -26,6 +26,7 @@ import { questOf } from '../../board/task-parts.ts';
 import { openTask } from '../../open-task.ts';
 import { QuestDot } from '../../quest-dot.tsx';
 import { marksOfTask } from '../../task-fields.tsx';
+import { checklistProgress } from '../../task-progress.ts';
 import { isAskTodo, isPersonTask } from '../../task-rules.ts';
 import { ageText, doneText, onlyMeTip, taskTimeText, taskWho } from '../../task-texts.ts';
 import { TodoWidget } from '../../todo/todo-widget.tsx';
@@ -93,6 +94,7 @@ function TodoRow({ task, answered }: RowProps) {
   // It keeps its size while it rests, or the rows below would move away from the next tick.
   const time = open || answered ? taskTimeText(answered ? { ...task, status: 'open' } : task, now, zone) : undefined;
   const marks = open ? marksOfTask(task) : [];
+  const checklist = open ? checklistProgress(task) : undefined;
   return (
     <div
       class={classes('task-row', !open && 'closed')}
@@ -124,6 +126,7 @@ function TodoRow({ task, answered }: RowProps) {
           {!isPersonTask(task) && open && <span>{ageText(task.createdAt, now)}</span>}
           {createdBy !== humanId && <span>from {authorName(createdBy)}</span>}
           {time && <span class={classes(time.late && 'toned tone-error')}>{time.text}</span>}
+          {checklist && <span>{checklist.text}</span>}
           {task.private && <span title={onlyMeTip}>Only me</span>}
           {marks.map(({ sign, text }) => !sign && <span key={text}>{text}</span>)}
           {!open && !answered && <span>{task.status === 'dropped' ? 'dropped' : doneText(task, now, zone)}</span>}

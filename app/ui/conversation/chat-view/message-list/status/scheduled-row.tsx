@@ -8,9 +8,7 @@ import { StatusWords } from './status-words.tsx';
 export function ScheduledRow({ line }: { line: Line }) {
   const nextAt = nextRunOf(line);
   const title = nextAt === undefined ? undefined : fullTime(nextAt);
-  return (
-    <StatusWords line={line} text={scheduledLineText(line, Date.now())} title={title} onClick={openScheduledSection} />
-  );
+  return <StatusWords line={line} text={scheduledLineText(line)} title={title} onClick={openScheduledSection} />;
 }
 
 function nextRunOf({ meta }: Line): number | undefined {
@@ -18,13 +16,14 @@ function nextRunOf({ meta }: Line): number | undefined {
   return typeof nextAt === 'number' && Number.isFinite(nextAt) ? nextAt : undefined;
 }
 
-function scheduledLineText(line: Line, now: number): string {
+/** It stands under the day on which it was written, so its time is said as seen from then. */
+function scheduledLineText(line: Line): string {
   const nextAt = nextRunOf(line);
   if (nextAt === undefined) return statusText(line);
   const rest = statusText(line)
     .replace(/^\s*Scheduled\s*[:·]/, '')
     .trim();
-  return ['Scheduled', runTimeLabel(nextAt, now), rest].filter(Boolean).join(' · ');
+  return ['Scheduled', runTimeLabel(nextAt, line.createdAt), rest].filter(Boolean).join(' · ');
 }
 
 /** Looks a second time, when the details have come and have their height. */
