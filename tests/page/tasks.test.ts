@@ -374,6 +374,12 @@ test.each(screens)('what loads says so, and what fails loses nothing: $name', as
   refuse();
   await view.standsIn('Pay the rent', 'Yours');
 
+  link.refuse = ({ method, params }) =>
+    method === 'tasks.list' && params?.completedSince ? { code: 'internal', message: 'The disk is full.' } : undefined;
+  await page.reload();
+  await view.section('Done today').getByText('What was done could not be loaded · The disk is full.').waitFor();
+  expect(await view.button('Done today').count()).toBe(1);
+
   refuse('tasks.list', 'calendar.list');
   await page.getByTitle(/choose a day$/).click();
   // The picker has read the month before.

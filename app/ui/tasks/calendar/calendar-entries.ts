@@ -76,7 +76,7 @@ export function useDays(first: string, days = 1): { loading: boolean; missing: s
   const done = useFinished(pastOf(first, days));
   const missing = presentTexts([
     appointments.error && `Appointments could not be loaded · ${appointments.error}`,
-    done.error && `What was done could not be loaded · ${done.error}`,
+    done.error,
   ]);
   return { loading: appointments.loading || done.loading, missing: missing.join(' ') };
 }
