@@ -375,7 +375,9 @@ test.each(screens)('what loads says so, and what fails loses nothing: $name', as
   await view.standsIn('Pay the rent', 'Yours');
 
   link.refuse = ({ method, params }) =>
-    method === 'tasks.list' && 'completedSince' in Object(params) ? { code: 'internal', message: 'The disk is full.' } : undefined;
+    method === 'tasks.list' && 'completedSince' in Object(params)
+      ? { code: 'internal', message: 'The disk is full.' }
+      : undefined;
   await page.reload();
   await view.section('Done today').getByText('What was done could not be loaded · The disk is full.').waitFor();
   expect(await view.button('Done today').count()).toBe(1);
