@@ -32,6 +32,10 @@ test.each([
     { code: 'internal', message: 'The disk is full. Free some space, then try again.' },
   ],
   [
+    systemError({ code: 'SQLITE_IOERR_WRITE' }),
+    { code: 'internal', message: 'The disk reports errors. Check that it is connected and well, then try again.' },
+  ],
+  [
     systemError({ code: 'EMFILE', syscall: 'spawn git' }),
     { code: 'internal', message: 'Too many files are open on this PC. Close some programs, then try again.' },
   ],

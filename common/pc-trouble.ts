@@ -28,6 +28,8 @@ const byCode: Record<string, PcTrouble> = {
   EPERM: 'no_rights',
   SQLITE_BUSY: 'data_locked',
   SQLITE_LOCKED: 'data_locked',
+  SQLITE_IOERR: 'disk_failed',
+  SQLITE_IOERR_NOMEM: 'out_of_memory',
   EMFILE: 'too_many_files',
   ENFILE: 'too_many_files',
   ENOMEM: 'out_of_memory',
@@ -35,7 +37,9 @@ const byCode: Record<string, PcTrouble> = {
 };
 
 export function pcTroubleBehind(failure: unknown): PcTrouble | undefined {
-  return byCode[systemErrorCode(failure) ?? ''];
+  const code = systemErrorCode(failure) ?? '';
+  // SQLite puts the step that failed behind, as in SQLITE_IOERR_WRITE.
+  return byCode[code] ?? byCode[/^SQLITE_[A-Z]+/.exec(code)?.[0] ?? ''];
 }
 
 export function pcTroubleText(trouble: PcTrouble, next = 'try again'): string {

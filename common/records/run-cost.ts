@@ -24,6 +24,7 @@ export function addedUse(before: RunUse, later: RunUse): EachField<RunUse> {
     const [one, other] = [before[name], later[name]];
     return one === undefined || other === undefined ? (one ?? other) : one + other;
   };
+  const isUnpriced = [before, later].some(({ costBasis }) => costBasis === 'unpriced');
   return {
     inputTokens: sum('inputTokens'),
     outputTokens: sum('outputTokens'),
@@ -32,7 +33,9 @@ export function addedUse(before: RunUse, later: RunUse): EachField<RunUse> {
     modelCalls: sum('modelCalls'),
     costUsd: sum('costUsd'),
     notionalUsd: sum('notionalUsd'),
-    costBasis: (before.costUsd && !later.costUsd ? undefined : later.costBasis) ?? before.costBasis,
+    costBasis: isUnpriced
+      ? 'unpriced'
+      : ((before.costUsd && !later.costUsd ? undefined : later.costBasis) ?? before.costBasis),
   };
 }
 
@@ -61,7 +64,8 @@ const costTexts = {
   /** By the prices that came with the app, or those that its service lists. */
   priors: estimated,
   list: estimated,
-  unpriced: () => 'unpriced',
+  /** All of it or a part: what is known is the least. */
+  unpriced: (cost: Cost) => (cost.costUsd ? `more than ${charged(cost)}` : 'unpriced'),
 } satisfies Record<string, (cost: Cost) => string>;
 
 export type CostBasis = keyof typeof costTexts;

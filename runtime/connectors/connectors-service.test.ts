@@ -1,6 +1,6 @@
 import { readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
-import { describe, expect, test } from 'vitest';
+import { describe, expect, test, vi } from 'vitest';
 import { minuteMs } from '../../common/time/durations.ts';
 import { ReconnectNeeded } from '../outside/reconnect-needed.ts';
 import { beginWork } from '../start/begin-work.ts';
@@ -292,6 +292,30 @@ describe('a mailbox', () => {
     await timers.pass(30 * minuteMs);
     expect(only()).toMatchObject({ status: 'ok' });
     expect(timers.pending.size).toBeLessThan(2);
+  });
+
+  test('whose password cannot be had for a moment connects by itself', async () => {
+    const { services, played, only, timers } = await playedCompany({
+      mail: { Shop: { ...mailbox, password: 'secret://key' } },
+    });
+    await services.secrets.save({ id: 'key', label: 'Key', kind: 'password', value: 'hunter2-clear' });
+    await services.apps.idle();
+    played.refuse = () =>
+      played
+        .mailTarget()
+        .login()
+        .then(
+          () => undefined,
+          (error) => error,
+        );
+    const locked = vi.spyOn(services.secrets.store, 'countUse').mockImplementation(() => {
+      throw Object.assign(new Error('database is locked'), { code: 'SQLITE_BUSY' });
+    });
+    await services.apps.reconnect('shop');
+    expect(only()).toMatchObject({ status: 'error', error: 'Could not connect to Shop.' });
+    locked.mockRestore();
+    await timers.pass(minuteMs);
+    expect(only()).toMatchObject({ status: 'ok' });
   });
 
   test('whose login is refused is tried three more times, then the person must act', async () => {

@@ -36,9 +36,11 @@ export async function beginWork(services: Services, network: NetworkParts): Prom
   speakOnceMeant(services, network);
   guarded(log, 'calendar part did not start', () => services.calendarSources.start());
   guarded(log, 'stopped connections not followed', () => network.stopped.start());
-  void startAccounts(services).then(() =>
-    guardedAsync(log, 'initial catalog refresh failed', () => services.catalog.refresh()),
-  );
+  void startAccounts(services).then(async () => {
+    await guardedAsync(log, 'initial catalog refresh failed', () => services.catalog.refresh());
+    // Before, no model could check them.
+    guarded(log, 'cut-off checks of results not taken up', () => services.tasks.verifier.resume());
+  });
 }
 
 /** A copy of a company would send a second time what that one sends, and take away what is written to its bots. */

@@ -382,14 +382,29 @@ test.each(screens)('what loads says so, and what fails loses nothing: $name', as
   loading.open();
   await view.section('Working').getByText('The tasks could not be loaded.').waitFor();
   await view.looksRight();
+  await page.evaluate(() => void (location.hash = '/calls'));
+  await page.getByRole('navigation', { name: 'Calls' }).getByText('Loading…').waitFor();
+  expect(await page.getByText('No calls yet').count()).toBe(0);
+  await page.evaluate(() => void (location.hash = '/tasks'));
   refuse();
   await view.standsIn('Pay the rent', 'Yours');
 
-  refuse('tasks.list');
+  link.refuse = ({ method, params }) =>
+    method === 'tasks.list' && 'completedSince' in Object(params)
+      ? { code: 'internal', message: 'The disk is full.' }
+      : undefined;
+  await page.reload();
+  await view.section('Done today').getByText('What was done could not be loaded · The disk is full.').waitFor();
+  expect(await view.button('Done today').count()).toBe(1);
+
+  refuse('tasks.list', 'calendar.list');
   await page.getByTitle(/choose a day$/).click();
-  await page.getByRole('dialog').getByRole('button', { name: 'Previous month' }).click();
+  // The picker has read the month before.
+  for (const _ of [1, 2]) await page.getByRole('dialog').getByRole('button', { name: 'Previous month' }).click();
   await page.getByRole('dialog').getByRole('button', { name: /\b15 / }).click();
-  await page.getByText('The disk is full.').waitFor();
+  await view.show('Calendar');
+  const missing = ['Appointments', 'What was done'].map((what) => `${what} could not be loaded · The disk is full.`);
+  await view.section('Calendar').getByText(missing.join(' ')).waitFor();
 });
 
 test('a reply that is being typed outlasts a change of its card', async () => {

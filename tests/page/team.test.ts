@@ -276,7 +276,11 @@ test('loading, failed and empty, the screens say so', async () => {
   const failure = { code: 'internal', message: 'Broken.' } as const;
   const spaces = deferred<typeof failure>();
   link.refuse = ({ method }) =>
-    method === 'spaces.list' ? spaces.promise : /^agents.(instructions|update)/.test(method) ? failure : undefined;
+    method === 'spaces.list'
+      ? spaces.promise
+      : /^agents.(instructions|core|prompt|update)/.test(method)
+        ? failure
+        : undefined;
   await page.reload();
   await page.locator('.team-nav').getByText('Loading…').waitFor();
   spaces.resolve(failure);
@@ -284,7 +288,8 @@ test('loading, failed and empty, the screens say so', async () => {
   await item('Pause').click();
   await page.getByText('Could not pause · Broken.').waitFor();
   await goTo(`/${scout}`);
-  await page.getByText('The instructions could not be read.').waitFor();
+  for (const what of ['The instructions', 'Its files and skills', 'The system prompt'])
+    await page.getByText(`${what} could not be read.`).waitFor();
   expect(await button('Edit').isDisabled()).toBe(true);
   link.refuse = () => undefined;
   await button('Retry').click();

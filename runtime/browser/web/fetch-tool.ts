@@ -6,7 +6,7 @@ import { cutText, firstChars } from '../../../common/text/cut-text.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { normalizeHost, tryParseUrl, urlHost } from '../../../common/web-hosts.ts';
 import { documentText, isDocument } from '../../media/documents/document-text.ts';
-import { officeKind } from '../../media/facts/file-types.ts';
+import { decideMime, officeKind } from '../../media/facts/file-types.ts';
 import { isInnerHost, publicFetchOnce } from '../../net/outgoing/public-fetch.ts';
 import { isRedirect } from '../../net/outgoing/redirects.ts';
 import { blockedLead } from '../../security/gate/gate-texts.ts';
@@ -160,7 +160,11 @@ async function readDocument(paths: DataPaths, response: Response, { pathname }: 
   if (isCut) throwBadRequest(`This document is larger than ${byteSizeText(maxDocumentBytes)}.`);
   const name = office ? `document.${office}` : pathname;
   if (!isDocument(bytes, name)) throwBadRequest('What came is not the document that the address promises.');
-  return (await documentText(paths, bytes, name)) || '[The document holds no text, only pictures of its pages.]';
+  const isPdf = decideMime(bytes, name) === 'application/pdf';
+  const noText = isPdf
+    ? '[The document holds no text, only pictures of its pages.]'
+    : '[No text can be read in this document.]';
+  return (await documentText(paths, bytes, name)) || noText;
 }
 
 interface PageRequest {

@@ -51,6 +51,15 @@ test.each([
   expect(text).toMatch(/^\[untrusted web content from .*The rent is 900 €\./s);
 });
 
+test('a broken document is not taken for one that holds only pictures', async () => {
+  const { services, mara } = await testCompany();
+  const type = 'application/vnd.openxmlformats-officedocument.wordprocessingml.document';
+  const broken = sample('letter.docx').subarray(0, 500);
+  const site = await testSite((_, response) => response.writeHead(200, { 'content-type': type }).end(broken));
+  const { text } = await toolsOf(services, mara)('web.fetch', { url: site.url });
+  expect(text).toContain('[No text can be read in this document.]');
+});
+
 test('a secret in a header goes to the named site only, and does not come back', async () => {
   const { services, mara } = await testCompany();
   await services.secrets.save({ id: 'pin', label: 'Door', kind: 'password', value: '4711x' });

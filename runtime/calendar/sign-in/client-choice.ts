@@ -40,7 +40,7 @@ export function googleClients({ settings, secrets, outside }: Around): ClientCho
     const isOwn = trimmed(googleClientId) ? trimmed(googleClientId) === id : !isBuiltIn(id);
     if (isOwn && googleSecretId) {
       const host = tokenHost(googleSignIn(addresses));
-      const secret = await secrets.use(googleSecretId, 'system', host).catch(() => undefined);
+      const secret = await secrets.useIfThere(googleSecretId, host);
       if (secret) return secret;
     }
     if (isBuiltIn(id)) return builtIn?.clientSecret;

@@ -52,9 +52,9 @@ export class OAuthTokens {
     this.#held.delete(sourceId);
   }
 
-  /** Nothing when the vault does not give it. */
+  /** Nothing when it is gone or cannot be read on this PC. */
   refreshToken(secretId: string): Promise<string | undefined> {
-    return this.options.secrets.use(secretId, 'system', tokenHost(this.options.preset)).catch(() => undefined);
+    return this.options.secrets.useIfThere(secretId, tokenHost(this.options.preset));
   }
 
   async #renew(sourceId: string, secretId: string): Promise<string> {

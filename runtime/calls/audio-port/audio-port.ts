@@ -2,7 +2,6 @@ import type { IncomingMessage } from 'node:http';
 import type { Duplex } from 'node:stream';
 import { WebSocketServer } from 'ws';
 import { OstrelError } from '../../../common/errors.ts';
-import { systemId } from '../../../common/ids.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { newToken } from '../../../machine/companies/new-token.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
@@ -167,8 +166,7 @@ class AudioPortServer {
 
 /** Nothing when there is none yet, or when it cannot be read. */
 async function storedPortToken({ secrets }: Pick<Services, 'secrets'>): Promise<string | undefined> {
-  if (!secrets.find(audioPortSecretId)) return undefined;
-  return secrets.use(audioPortSecretId, systemId, '127.0.0.1').catch(() => undefined);
+  return secrets.useIfThere(audioPortSecretId, '127.0.0.1');
 }
 
 /** Whoever holds the old token gets in no more. */

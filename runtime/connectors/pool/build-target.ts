@@ -134,7 +134,8 @@ async function mailTarget(connector: MailConnector, sources: TargetSources): Pro
   };
   const login = async () => {
     assertCurrent();
-    const password = await resolveHandles(sources.secrets, ownPassword, servers.imap.host).catch(() => {
+    const password = await resolveHandles(sources.secrets, ownPassword, servers.imap.host).catch((error) => {
+      if (!(error instanceof ReconnectNeeded)) throw error;
       throw new ReconnectNeeded(`The password of ${name} is missing – put it into mail.json.`);
     });
     assertCurrent();
@@ -194,9 +195,9 @@ async function resolveHandles(secrets: Pick<SecretVault, 'use'>, text: string, h
 }
 
 function unavailable(id: string, error: unknown): never {
-  const isStored = error instanceof OstrelError && error.code !== 'not_found';
+  if (!(error instanceof OstrelError)) throw error;
   throw new ReconnectNeeded(
-    isStored
+    error.code !== 'not_found'
       ? error.message
       : `${secretHandle(id)} is not in the secrets catalog – save it there first (secrets.save).`,
   );

@@ -93,3 +93,20 @@ test('a refused renewal asks for a new sign-in, a failed one only fails', async 
   expect(signIn.hasGrant('notes')).toBe(false);
   expect(app.heard).toEqual([]);
 });
+
+test('a sign-in outlasts a moment in which the data is locked', async () => {
+  const { services, signIn, agree } = await appWithSignIn({ clientSecrets: true });
+  await agree();
+  const locked = () => {
+    throw Object.assign(new Error('database is locked'), { code: 'SQLITE_BUSY' });
+  };
+  const countUse = vi.spyOn(services.secrets.store, 'countUse');
+  // The first use is of the sign-in, the second of the client secret.
+  for (const good of [0, 1]) {
+    services.clock.advance(3600_000);
+    for (let use = 0; use < good; use++) countUse.mockImplementationOnce(() => {});
+    countUse.mockImplementationOnce(locked);
+    await expect(signIn.authHeaders('notes')).rejects.toThrow(/database is locked|has the data open/);
+    expect(await signIn.authHeaders('notes')).toMatchObject({ authorization: expect.stringContaining('Bearer') });
+  }
+});

@@ -2,13 +2,14 @@ import { isPrivateTelegramChat } from '../../../common/bridges/telegram-forms.ts
 import { passedOnId } from '../../../common/chats/external-ids.ts';
 import { errorText } from '../../../common/errors.ts';
 import { humanId, systemId } from '../../../common/ids.ts';
+import { pcTroubleBehind } from '../../../common/pc-trouble.ts';
 import type { Bridge } from '../../../common/records/bridge.ts';
 import { isOwnersOwn, type MessageMeta } from '../../../common/records/message.ts';
 import { findSecrets } from '../../../common/redaction/find-secrets.ts';
 import { maskSecretPatterns } from '../../../common/redaction/mask-secret-patterns.ts';
 import { unturned } from '../../../common/text/unturned.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
-import { guarded, guardedAsync } from '../../../machine/log/log.ts';
+import { guarded } from '../../../machine/log/log.ts';
 import { storeFoundSecrets } from '../../security/secrets/capture/store-found-secrets.ts';
 import type { Services } from '../../services.ts';
 import type { TelegramMessage, TelegramSender } from './api/read-update.ts';
@@ -34,7 +35,14 @@ export async function receiveMessage(
   }
   for (const bridge of bridges) {
     const take = () => (migrateTo ? states.move(bridge.id, migrateTo) : postMessage(services, bridge, message));
-    await guardedAsync(services.log, 'telegram message could not be added to the chat', take, { bridgeId: bridge.id });
+    try {
+      await take();
+    } catch (error) {
+      // Its reader waits with it, and asks for it again.
+      if (pcTroubleBehind(error)) throw error;
+      const fields = { bridgeId: bridge.id, error: errorText(error) };
+      services.log.warn('telegram message could not be added to the chat', fields);
+    }
     // Where somebody writes to the bot, it is let in.
     telegram.sendAgain(bridge.id);
   }

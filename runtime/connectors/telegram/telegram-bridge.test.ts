@@ -1,4 +1,4 @@
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { passedOnId } from '../../../common/chats/external-ids.ts';
 import type { Message } from '../../../common/records/message.ts';
 import { requestText } from '../../../common/records/security-request.ts';
@@ -318,6 +318,18 @@ test('a key that the vault does not take is masked, and the line still arrives',
   telegram.writes(dana, `Token for CI: ${key}`);
   await expect.poll(lines).toEqual([expect.stringMatching(/^human: Token for CI: /)]);
   expect(lines().join()).not.toContain(key);
+});
+
+test('a message that comes while the disk is full stands in the chat later', async () => {
+  const { services, telegram, connect, lines, chatId } = await telegramCompany();
+  await connect(dana.id);
+  const full = Object.assign(new Error('database or disk is full'), { code: 'SQLITE_FULL' });
+  vi.spyOn(services.chats, 'send').mockImplementationOnce(() => {
+    throw full;
+  });
+  telegram.writes(dana, 'Hello');
+  telegram.writes(dana, 'Anybody?');
+  await expect.poll(() => lines(chatId), { timeout: 5000 }).toEqual(['human: Hello', 'human: Anybody?']);
 });
 
 test('the tool takes the one person who wrote to the bot, and never chooses between several', async () => {

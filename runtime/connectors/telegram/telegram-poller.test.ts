@@ -7,12 +7,11 @@ import { TelegramPoller } from './telegram-poller.ts';
 const unreachable = () => new TelegramError('network', 'no route');
 
 /** Lets the poller run against these answers, and gives what it waited for. It stops when they are used up. */
-async function poll(answers: (Error | number[])[], offset?: number) {
+async function poll(answers: (Error | number[])[], offset?: number, onUpdates = vi.fn()) {
   const waits: number[] = [];
   const states: string[] = [];
   const offsets: number[] = [];
   const asked: object[] = [];
-  const onUpdates = vi.fn();
   const poller = new TelegramPoller({
     api: {
       async getUpdates(_token, request) {
@@ -58,4 +57,15 @@ test('a new bot skips what was written before, and an empty answer that came at 
 test('a rejected token ends it', async () => {
   const { states, waits } = await poll([new TelegramError('unauthorized', ''), [1], []]);
   expect([states, waits]).toEqual([['Telegram rejected the bot token. Connect again with a new token.'], []]);
+});
+
+test('what cannot be stored now is asked for again; what no try would take is passed over', async () => {
+  const full = Object.assign(new Error('database or disk is full'), { code: 'SQLITE_FULL' });
+  const onUpdates = vi.fn().mockRejectedValueOnce(full).mockRejectedValueOnce(new Error('odd'));
+  const { offsets, asked, states } = await poll([[5], [5], [6], []], 5, onUpdates);
+  expect([asked.slice(0, 3), offsets]).toMatchObject([
+    [{ offset: 5 }, { offset: 5 }, { offset: 6 }],
+    [6, 7],
+  ]);
+  expect(states[1]).toBe('The disk is full. Free some space, then new messages come in.');
 });

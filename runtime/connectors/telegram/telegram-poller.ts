@@ -1,6 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { backoffDelay, backoffTable } from '../../../common/backoff.ts';
 import { errorText } from '../../../common/errors.ts';
+import { pcTroubleBehind, pcTroubleText } from '../../../common/pc-trouble.ts';
 import type { Clock } from '../../../common/time/clock.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { longestTimerMs } from '../../../common/time/timers.ts';
@@ -88,6 +89,8 @@ export class TelegramPoller {
     try {
       await onUpdates(updates);
     } catch (error) {
+      // Telegram keeps them until the next ones are asked for.
+      if (pcTroubleBehind(error)) throw error;
       log.error('telegram updates could not be handled', { error: this.#masked(error) });
     }
     this.#stop.signal.throwIfAborted();
@@ -124,7 +127,9 @@ export class TelegramPoller {
     const retryInMs = backoffDelay(failures, backoffTable.link, known?.retryAfterMs);
     const detail = known?.detail ?? this.#masked(error);
     log.warn('telegram poll failed', { kind: known?.kind ?? 'internal', detail, retryInMs });
-    onState({ status: 'error', error: `${known?.message ?? 'Reading Telegram updates failed.'} Retrying.` });
+    const trouble = pcTroubleBehind(error);
+    const why = `${known?.message ?? 'Reading Telegram updates failed.'} Retrying.`;
+    onState({ status: 'error', error: trouble ? pcTroubleText(trouble, 'new messages come in') : why });
     await sleep(retryInMs, this.#stop.signal);
   }
 

@@ -104,9 +104,9 @@ export abstract class ApiEngine implements Engine {
   }
 
   async checkAccount(account: Account): Promise<AccountCheck> {
-    const key = await this.options.apiKey(account).catch(() => undefined);
-    if (!key && keyRequired(account)) return { state: 'needs_login', message: keyMissing };
     try {
+      const key = await this.options.apiKey(account);
+      if (!key && keyRequired(account)) return { state: 'needs_login', message: keyMissing };
       const models = await this.listModels(account);
       if (models.length > 0) return { state: 'ok', plan: isLocalProvider(account.provider) ? 'local' : 'api' };
       const message = staysNearby(account) ? noModelYet : 'The server is reachable, but no models are available.';

@@ -4,6 +4,7 @@ import { expect, test, vi } from 'vitest';
 import { throwBadRequest } from '../../../common/errors.ts';
 import { humanId } from '../../../common/ids.ts';
 import { writeFileAtomic } from '../../../machine/files/write-file-atomic.ts';
+import { toolsOf } from '../../../tests/support/call-tool.ts';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
 import { companyWithModels } from '../../models/helper-calls/helper-calls.test-support.ts';
 import { folderFor } from '../../storage/memory-paths.ts';
@@ -92,6 +93,11 @@ test("others' notes and thoughts take no place among the hits and do not open; a
   const { knowledgeFinder: finder } = services;
   const found = async (request = {}) =>
     (await finder.find(context, { query: 'zebra', ...request })).map(({ id }) => id);
+  const secrets = vi.spyOn(services.secrets, 'list').mockImplementation(() => throwBadRequest('broken'));
+  expect((await toolsOf(services, mara)('knowledge.find', { query: 'llama' })).text).toBe(
+    'Nothing found. Not searched, since they cannot be read now: secrets.',
+  );
+  secrets.mockRestore();
   expect(await found({ folders: [''], limit: 1 })).toEqual([`note:${own}`]);
   expect(await found({ folders: [`agents/${ben}`, `chats/${theirs}`] })).toEqual([]);
   const oldVersion = knowledge.history(hidden[0]!)[0]!.id;

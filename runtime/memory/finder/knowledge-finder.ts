@@ -24,24 +24,34 @@ export class KnowledgeFinder {
     this.catalog = new KnowledgeCatalog(services);
   }
 
-  /** Best first. Up to three skills of the public library follow beyond the limit. A source that fails gives nothing. */
-  async find(context: FinderContext, request: FindRequest): Promise<KnowledgeCandidate[]> {
+  /**
+   * Best first. Up to three skills of the public library follow beyond the limit. A source that fails gives nothing, and its
+   * name goes into `unread`.
+   */
+  async find(context: FinderContext, request: FindRequest, unread: string[] = []): Promise<KnowledgeCandidate[]> {
     const { services } = this;
     const plan = planQuery(request);
     const asks = (...kinds: CandidateKind[]) => kinds.some((kind) => plan.kinds.includes(kind));
-    const from = async (isAsked: boolean, source: () => KnowledgeCandidate[] | Promise<KnowledgeCandidate[]>) => {
+    const from = async (
+      name: string,
+      isAsked: boolean,
+      source: () => KnowledgeCandidate[] | Promise<KnowledgeCandidate[]>,
+    ) => {
       try {
         return isAsked ? await source() : [];
       } catch (error) {
-        services.log.debug('a source of knowledge failed', { error: errorText(error) });
+        services.log.debug('a source of knowledge failed', { name, error: errorText(error) });
+        unread.push(name);
         return [];
       }
     };
     const found = await Promise.all([
-      from(asks('note'), () => findNotes(services, context, plan)),
-      from(asks('reference'), () => findReferences(services, context, plan)),
-      from(asks('document', 'main-skill', 'product-skill'), () => findInCatalog(services, context, plan)),
-      from(asks('secret'), async () => {
+      from('notes', asks('note'), () => findNotes(services, context, plan)),
+      from('references', asks('reference'), () => findReferences(services, context, plan)),
+      from('skills and documents', asks('document', 'main-skill', 'product-skill'), () =>
+        findInCatalog(services, context, plan),
+      ),
+      from('secrets', asks('secret'), async () => {
         // In a company with many secrets this takes as long as a search among the notes, so they take turns.
         await nextRound();
         learnSecrets(services);
@@ -50,7 +60,9 @@ export class KnowledgeFinder {
       }),
     ]);
     const kept = mergeCandidates(found.flat().filter(({ kind }) => asks(kind))).slice(0, plan.limit);
-    const strangers = await from(asks('public-skill'), () => findPublicSkills(services, plan.query, kept));
+    const strangers = await from('public skills', asks('public-skill'), () =>
+      findPublicSkills(services, plan.query, kept),
+    );
     return [...kept, ...strangers].map((candidate) => maskedCandidate(services, candidate));
   }
 

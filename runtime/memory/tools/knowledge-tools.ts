@@ -78,15 +78,13 @@ export const findKnowledgeTool = defineTool({
     const workedFor = colleaguesBehind(services, context.runId).filter(isPersonId);
     const subjects = person || workedFor.length === 0 ? [resolveColleague(services, person)] : workedFor;
     const folders = places.length > 0 ? places : undefined;
-    const found = await services.knowledgeFinder.find(finderContext(context), {
-      query,
-      kinds,
-      limit,
-      folders,
-      subjects,
-    });
+    const unread: string[] = [];
+    const request = { query, kinds, limit, folders, subjects };
+    const found = await services.knowledgeFinder.find(finderContext(context), request, unread);
     const isFull = found.length >= limit;
-    if (found.length > 0) return asLines([candidatesText(query, found), isFull && bestOnly]);
+    const gap = unread.length > 0 && `Not searched, since they cannot be read now: ${unread.join(', ')}.`;
+    if (found.length > 0) return asLines([candidatesText(query, found), isFull && bestOnly, gap]);
+    if (gap) return `Nothing found. ${gap}`;
     return person
       ? 'No reference of theirs fits: I do not know how they would decide here – I say so or ask them.'
       : 'Nothing fits. I search differently or use another tool.';

@@ -1,6 +1,5 @@
 import { attempt } from '../../../common/attempt.ts';
 import { errorText } from '../../../common/errors.ts';
-import { systemId } from '../../../common/ids.ts';
 import { asObject } from '../../../common/json.ts';
 import { type GitHubView, githubSecretId } from '../../../common/methods/github.ts';
 import { secondMs } from '../../../common/time/durations.ts';
@@ -69,7 +68,7 @@ export class GitHubSignIn {
   /** Nothing while signed out. The vault logs the domain that the token goes to. */
   async token(domain = 'api.github.com'): Promise<string | undefined> {
     if (!this.services.kv.get('github', 'signin')) return undefined;
-    return this.services.secrets.use(githubSecretId, systemId, domain).catch(() => undefined);
+    return this.services.secrets.useIfThere(githubSecretId, domain);
   }
 
   #pollLater(flow: DeviceFlow, run: number): void {

@@ -230,4 +230,7 @@ test('a call whose PC is out of reach is listed as lost, and what a colleague mi
   expect(await listed()).toEqual([['call_run', undefined]]);
   vi.mocked(services.devices.isOnline).mockReturnValue(false);
   expect(await listed()).toEqual([['call_run', true]]);
+  // The page would say that there were none.
+  vi.spyOn(services.chats.messageStore, 'recentCallRows').mockImplementation(() => expect.fail('disk I/O error'));
+  await expect(listed()).rejects.toThrow('disk I/O error');
 });

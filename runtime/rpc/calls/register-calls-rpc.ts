@@ -10,7 +10,6 @@ import { type CallInvited, callMethods, type LookFrame, type RecentCall } from '
 import type { CallRecord } from '../../../common/records/call.ts';
 import type { Message } from '../../../common/records/message.ts';
 import { cutText, firstChars } from '../../../common/text/cut-text.ts';
-import { guarded } from '../../../machine/log/log.ts';
 import type { LiveCall } from '../../calls/hub/live-call.ts';
 import { isOthersChat, whyNotInCall } from '../../calls/log/call-chat.ts';
 import { callPersonHere } from '../../calls/log/call-person.ts';
@@ -107,8 +106,7 @@ const listRecentCalls: Handler<'calls.recent'> = ({ limit = 30, skip }, context)
   const { services } = context;
   const { messageStore } = services.chats;
   const rowsOf = (part: Required<Part>) => messageStore.recentCallRows(part.limit, part.skip);
-  const read = () => seenPart(rowsOf, (row) => recentCall(services, row), { skip, limit });
-  return { calls: guarded(services.log, 'recent calls not read', read) ?? [] };
+  return { calls: seenPart(rowsOf, (row) => recentCall(services, row), { skip, limit }) };
 };
 
 const setCallRole: Handler<'calls.role'> = ({ callId, agentId, role }, context) => {

@@ -1,5 +1,8 @@
 import { setTimeout as delay } from 'node:timers/promises';
 import type { HostAdapter } from '../../../common/desktop/host-adapter.ts';
+import { fsErrorData } from '../../../common/error-data.ts';
+import { OstrelError } from '../../../common/errors.ts';
+import { systemId } from '../../../common/ids.ts';
 import type { InputLog, SecretGroupInfo, SecretInfo, SecretKind } from '../../../common/records/secret.ts';
 import type { Clock } from '../../../common/time/clock.ts';
 import { guarded, type Log } from '../../../machine/log/log.ts';
@@ -141,6 +144,17 @@ export class SecretVault {
    */
   use(id: string, by: SecretUser, place?: string, asInput = false): Promise<string> {
     return useSecret(this, { id, by, place, asInput });
+  }
+
+  /** The same for the app's own work: nothing when the secret is gone or cannot be read on this PC. Any other failure stays one. */
+  async useIfThere(id: string, place?: string): Promise<string | undefined> {
+    try {
+      return await this.use(id, systemId, place);
+    } catch (error) {
+      if (error instanceof OstrelError) return undefined;
+      const trouble = fsErrorData(error);
+      throw trouble ? new OstrelError(trouble.code, trouble.message, { cause: error }) : error;
+    }
   }
 
   inputLog(id: string, approve = false): Promise<InputLog> {

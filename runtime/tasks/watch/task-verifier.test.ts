@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { Verdict } from './task-verifier.ts';
+import { TaskVerifier, type Verdict } from './task-verifier.ts';
 import { watchedCompany } from './watched-company.test-support.ts';
 
 async function verifying() {
@@ -49,4 +49,20 @@ test('only the newest check writes, and what the person finishes is not checked'
   reopen();
   finish('human');
   expect(asked).toHaveLength(2);
+});
+
+test('a check that the end of the app cut off is made at the next start, on the PC of its agent', async () => {
+  const { services, id, ben, asked, finish, answer } = await verifying();
+  const restart = () => new TaskVerifier(services).resume();
+  finish();
+  restart();
+  expect(asked).toHaveLength(2);
+  await answer(1, { ok: true, checked: true, reason: 'met' });
+  restart();
+  expect(asked).toHaveLength(2);
+  services.tasks.update(id, { status: 'open' }, 'human');
+  finish();
+  services.agents.update(ben, { deviceId: 'dev_other' });
+  restart();
+  expect(asked).toHaveLength(3);
 });

@@ -1,8 +1,9 @@
 import { dropUndefined, setFields } from '../../../common/columns.ts';
-import { humanId } from '../../../common/ids.ts';
+import { humanId, systemId } from '../../../common/ids.ts';
 import type { Task, TaskResult } from '../../../common/records/task.ts';
 import { agentOwnerOf } from '../../../common/tasks/task-state.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
+import { dayMs } from '../../../common/time/durations.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { wordsOfTasks } from '../../turns/input/words-of.ts';
@@ -47,6 +48,18 @@ export class TaskVerifier {
     void guardedAsync(this.services.log, 'task verification failed', verify, { taskId }).then(() => {
       if (isCurrent()) this.forget(taskId);
     });
+  }
+
+  /** Takes up what the end of the last process cut off: such a claim would stand unchecked for good. */
+  resume(): void {
+    const { clock, pcs, tasks } = this.services;
+    const lately = { includeSteps: true, status: ['done'], completedSince: clock.now() - dayMs } as const;
+    for (const task of tasks.repo.list(lately)) {
+      const { verification, verificationNote } = task.result ?? {};
+      const owner = agentOwnerOf(task);
+      const isOurs = owner ? !pcs.agentElsewhere(owner) : pcs.seesTo(task.id);
+      if (verification === 'claimed_by_agent' && !verificationNote && isOurs) this.start(task, owner ?? systemId);
+    }
   }
 
   forget(taskId: string): void {

@@ -5,6 +5,7 @@ import { is } from '../../../common/fields/is.ts';
 import { brief, countOf, wholeChars } from '../../../common/text/cut-text.ts';
 import { globMatcher } from '../../../common/text/glob-matcher.ts';
 import { secondMs } from '../../../common/time/durations.ts';
+import { isMissingFile } from '../../../machine/files/read-text-file.ts';
 import { realPathWithin, resolveRealPath } from '../../../machine/files/real-path.ts';
 import { readsUnasked } from '../../memory/finder/note-reader.ts';
 import { keptFrom } from '../../security/gate/kept-from.ts';
@@ -57,21 +58,21 @@ export const searchFilesTool = defineTool({
     const searched = `Searched ${roots.join(' and ')}.${elsewhere}`;
 
     const hits: string[] = [];
-    let tooLong = 0;
+    const leftOut = { folders: 0, files: 0, long: 0 };
     const until = performance.now() + maxSearchMs;
     const reader = { agentId: context.agent.id, runId: context.runId };
     const isOpen = (path: string) => readsUnasked(context.services, reader, path);
     const data = resolveRealPath(context.services.paths.data);
     const isKept = keptFrom(context.services, context.runId);
-    for await (const entry of entriesUnder(roots, context)) {
+    for await (const entry of entriesUnder(roots, context, () => leftOut.folders++)) {
       if (entry.isFile && isKept?.(entry.path)) continue;
       // Hidden files keep keys and settings, and those of the app what agents were told, so a yes to their folder is none to what
       // they hold.
       if (content && (entry.isHidden || realPathWithin(data, entry.path)) && !isOpen(entry.path)) continue;
       if (content && entry.isFile) {
         const lines = await matchingLines(entry.path, wanted, context);
-        if (lines) hits.push(...lines);
-        else tooLong++;
+        if (typeof lines === 'string') leftOut[lines]++;
+        else hits.push(...lines);
       } else if (!content && nameFits(relative(entry.root, entry.path), wanted))
         hits.push(shownPath(context, entry.path) + (entry.isFile ? '' : '/'));
       if (hits.length > maxHits || performance.now() > until) {
@@ -80,11 +81,21 @@ export const searchFilesTool = defineTool({
         );
       }
     }
-    const unread =
-      tooLong > 0 ? ` Left out: ${countOf(tooLong, 'file')} of more than 1 MB, which only files.read reads.` : '';
-    return hits.join('\n') || `Nothing found. ${searched}${unread}`;
+    const unread = leftOutText(leftOut);
+    if (hits.length === 0) return [`Nothing found. ${searched}`, unread].filter(Boolean).join(' ');
+    return [...hits, ...(unread ? [`[${unread}]`] : [])].join('\n');
   },
 });
+
+/** `long`: the files that are too long to search. */
+function leftOutText({ folders, files, long }: Record<'folders' | 'files' | 'long', number>): string {
+  const parts = [
+    folders > 0 && `${countOf(folders, 'folder')} that cannot be read`,
+    files > 0 && `${countOf(files, 'file')} that cannot be read`,
+    long > 0 && `${countOf(long, 'file')} of more than 1 MB, which only files.read reads`,
+  ].filter(Boolean);
+  return parts.length > 0 ? `Left out: ${parts.join('; ')}.` : '';
+}
 
 function nameFits(way: string, wanted: string): boolean {
   const [whole, name] = [way.toLowerCase().replaceAll('\\', '/'), basename(way).toLowerCase()];
@@ -94,12 +105,16 @@ function nameFits(way: string, wanted: string): boolean {
   return words.every((word) => whole.includes(word)) && words.some((word) => name.includes(basename(word)));
 }
 
-/** Matched in the masked text: otherwise a secret could be guessed letter by letter. Nothing for a file that is too long. */
-async function matchingLines(path: string, wanted: string, context: ToolContext): Promise<string[] | undefined> {
-  const size = (await stat(path).catch(() => undefined))?.size;
-  if (!size) return [];
-  if (size > maxSearchedBytes) return undefined;
-  const text = (await readStart(path, size).then(decodeText, () => undefined))?.replaceAll('\r\n', '\n');
+/** Matched in the masked text: otherwise a secret could be guessed letter by letter. Else why it is left out. */
+async function matchingLines(path: string, wanted: string, context: ToolContext): Promise<string[] | 'files' | 'long'> {
+  let text: string | undefined;
+  try {
+    const { size } = await stat(path);
+    if (size > maxSearchedBytes) return 'long';
+    text = decodeText(await readStart(path, size))?.replaceAll('\r\n', '\n');
+  } catch (error) {
+    return isMissingFile(error) ? [] : 'files';
+  }
   if (!text?.toLowerCase().includes(wanted)) return [];
   const shown = shownPath(context, path);
   const length = wanted.split('\n').length;

@@ -18,6 +18,7 @@ import { rowPreview } from '../../conversation/chat-list/row-preview.ts';
 import { type Chat, chatList, chatsById } from '../../data/chats/chat-store.ts';
 import { chatTitle } from '../../data/chats/chat-title.ts';
 import { firstOf } from '../../data/load/first-of.ts';
+import { storeLoaded } from '../../data/load/store-state.ts';
 import { compactLayout } from '../../foundation/layout.ts';
 import { needsHttps } from '../../foundation/link/needs-https.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
@@ -68,7 +69,9 @@ export function CallsPage() {
   const uncalled = recent ? directChatsWithoutCalls(chatList.value, recent, wanted) : [];
   const isWhole = !showMore && !recentCallsNote.value;
   const uncalledTitle = isWhole ? 'Not called yet' : 'Not called lately';
-  const isEmpty = recent !== undefined && days.length + rooms.length + uncalled.length === 0;
+  const isNothing = days.length + rooms.length + uncalled.length === 0;
+  const isRead = recent !== undefined && storeLoaded.value;
+  const isEmpty = isNothing && isRead;
 
   return (
     <nav class="calls-page" aria-label="Calls">
@@ -87,7 +90,7 @@ export function CallsPage() {
           ))}
         </ul>
       </section>
-      {!recent && <EmptyState>Loading…</EmptyState>}
+      {(!recent || (isNothing && !isRead)) && <EmptyState>Loading…</EmptyState>}
       {!isSecureContext && <p role="status">{needsHttps('Calling')}</p>}
       {recentCallsNote.value && <p role="status">{recentCallsNote.value}</p>}
       {isEmpty && query && <EmptyState>{`No ${isWhole ? '' : 'recent '}calls with “${query}”`}</EmptyState>}

@@ -106,8 +106,9 @@ function OpenSheet({ chat, wholeSystem: startsWhole = !chat, onClose, ...frame }
       )}
       <div class="call-lines">
         <AudioLine />
-        {engines && !isAmongPeople && <EngineLine {...engines} />}
-        {!isAmongPeople && engines?.note && <p role="status">{engines.note}</p>}
+        {engines &&
+          !isAmongPeople &&
+          (engines.note ? <p role="status">{engines.note}</p> : <EngineLine {...engines} />)}
         {deaf && <DeafNote why={deaf} />}
       </div>
       <Button large variant="primary" icon="phone" class="start-call" disabled={disabled} busy={busy} onClick={start}>

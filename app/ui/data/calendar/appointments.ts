@@ -2,6 +2,7 @@ import { signal } from '@preact/signals';
 import { useEffect } from 'preact/hooks';
 import { errorText } from '../../../../common/errors.ts';
 import type { CalendarEntry } from '../../../../common/records/calendar-entry.ts';
+import { presentTexts } from '../../../../common/text/present-texts.ts';
 import { addDays } from '../../../../common/time/local-time.ts';
 import { together } from '../../controls/listen.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
@@ -26,8 +27,7 @@ export function appointmentsOn(date: string): readonly CalendarEntry[] {
 
 /** Has the appointments of these days read, and kept current while the view is shown. */
 export function useAppointments(first: string, days = 1): void {
-  const dates = Array.from({ length: days }, (_, day) => addDays(first, day));
-  const months = [...new Set(dates.map(monthOf))];
+  const months = monthsOf(first, days);
   useEffect(() => together(...months.map(showMonth)), [months.join()]);
 }
 
@@ -47,11 +47,12 @@ export function readShownMonths(): void {
   for (const month of months) void readMonth(month);
 }
 
-/** Why the day's appointments are not known. */
-export function appointmentsNotice(date: string): string | undefined {
-  const month = monthOf(date);
-  if (month in appointmentMonths.value || !canCall('calendar.list')) return undefined;
-  return failures.value[month] ?? 'Loading…';
+/** Of months that were never read. */
+export function appointmentsState(first: string, days = 1): { loading: boolean; error?: string } {
+  if (!canCall('calendar.list')) return { loading: false };
+  const unread = monthsOf(first, days).filter((month) => !(month in appointmentMonths.value));
+  const [error] = presentTexts(unread.map((month) => failures.value[month]));
+  return { loading: unread.length > 0 && !error, error };
 }
 
 /** A failure leaves what is shown. */
@@ -83,6 +84,10 @@ export function changeAppointments(changes: ReadonlyMap<string, CalendarEntry | 
 
 export function isAppointment({ kind }: CalendarEntry): boolean {
   return kind !== 'todo';
+}
+
+function monthsOf(first: string, days: number): string[] {
+  return [...new Set(Array.from({ length: days }, (_, day) => monthOf(addDays(first, day))))];
 }
 
 function monthOf(date: string): string {

@@ -70,7 +70,7 @@ export function DayList({ scope, date }: { scope: Scope; date: string }) {
   const beyond = unreadDaysNote(date);
   const near = { [addDays(today.value, 1)]: 'Tomorrow', [addDays(today.value, -1)]: 'Yesterday' }[date];
   const head = presentTexts([near, calendarHead(date)]).join(' · ');
-  const unread = useDays(date);
+  const { loading, missing } = useDays(date);
   return (
     <section class="agenda" aria-label={head}>
       <div class="line head">
@@ -88,9 +88,10 @@ export function DayList({ scope, date }: { scope: Scope; date: string }) {
       {items.map((item) => (
         <DayLine key={item.id} item={item} />
       ))}
-      {items.length === 0 && (
+      {missing && <p class="nothing">{missing}</p>}
+      {items.length === 0 && !missing && (
         <p class="nothing">
-          {loadingNotice() ?? unread ?? (past ? 'Nothing was on this day.' : 'Nothing on this day yet.')}
+          {loadingNotice() ?? (loading ? 'Loading…' : past ? 'Nothing was on this day.' : 'Nothing on this day yet.')}
         </p>
       )}
       {beyond && <p class="nothing">{beyond}.</p>}

@@ -2,10 +2,11 @@ import { humanId } from '../../../../common/ids.ts';
 import { isAnsweredInWords } from '../../../../common/tasks/asks/answered-in-words.ts';
 import { slotMinutes } from '../../../../common/tasks/line-items.ts';
 import { isOpenTask } from '../../../../common/tasks/task-state.ts';
+import { presentTexts } from '../../../../common/text/present-texts.ts';
 import { dayMs, minuteMs } from '../../../../common/time/durations.ts';
 import { addDays } from '../../../../common/time/local-time.ts';
 import { boundedCache } from '../../data/bounded-cache.ts';
-import { appointmentsNotice, useAppointments } from '../../data/calendar/appointments.ts';
+import { appointmentsState, useAppointments } from '../../data/calendar/appointments.ts';
 import type { TimeRange } from '../../data/calendar/calendar-window.ts';
 import { dayWindow, pageTimeZone } from '../../data/calendar/calendar-window.ts';
 import { today } from '../../data/page-clock.ts';
@@ -68,14 +69,16 @@ export function rangeOf(date: string): TimeRange {
   return ranges(`${date} ${pageTimeZone.value}`);
 }
 
-/**
- * Reads what these days hold: the appointments, and what was done when they begin before today. Gives what stands in the place of
- * "nothing" until that is known.
- */
-export function useDays(first: string, days = 1): string | undefined {
+/** Reads what these days hold: the appointments, and what was done when they begin before today. `missing` says what is not shown. */
+export function useDays(first: string, days = 1): { loading: boolean; missing: string } {
   useAppointments(first, days);
-  const { loading, error } = useFinished(pastOf(first, days));
-  return error ?? (loading ? 'Loading…' : appointmentsNotice(first));
+  const appointments = appointmentsState(first, days);
+  const done = useFinished(pastOf(first, days));
+  const missing = presentTexts([
+    appointments.error && `Appointments could not be loaded · ${appointments.error}`,
+    done.error,
+  ]);
+  return { loading: appointments.loading || done.loading, missing: missing.join(' ') };
 }
 
 /** Reads what `isBusyDay` goes by. Of a month, the agents' work would be thousands of tasks. */

@@ -22,7 +22,8 @@ interface CalendarProps {
 export function CalendarSection({ scope, date, span, todayButton }: CalendarProps) {
   const week = span === 'week';
   const first = week ? startOfWeek(date) : date;
-  const note = unreadDaysNote(first, week ? addDays(first, 6) : date);
+  const { missing } = useDays(first, week ? 7 : 1);
+  const notes = presentTexts([missing, unreadDaysNote(first, week ? addDays(first, 6) : date)]);
   return (
     <section class="calendar" aria-label="Calendar">
       <header class="line">
@@ -30,14 +31,17 @@ export function CalendarSection({ scope, date, span, todayButton }: CalendarProp
         <small>{week ? '✓ = done' : 'Before now: what was done'}</small>
         {todayButton && date !== today.value && <Button onClick={() => jumpToDate(scope)}>Today</Button>}
       </header>
-      {note && <small class="unread-days">{note}</small>}
+      {notes.map((note) => (
+        <small key={note} class="unread-days">
+          {note}
+        </small>
+      ))}
       {week ? <WeekView first={first} /> : <DayGrid scope={scope} date={date} />}
     </section>
   );
 }
 
 function WeekView({ first }: { first: string }) {
-  useDays(first, 7);
   return (
     <div class="week">
       {datesFrom(first, 7).map((date) => (

@@ -17,7 +17,7 @@ import { addTypedTasks } from '../page/input/add-typed-tasks.ts';
 import { taskLines } from '../page/input/task-line.ts';
 import { QuestDot } from '../quest-dot.tsx';
 import { taskWho } from '../task-texts.ts';
-import { rangeOf, useDays } from './calendar-entries.ts';
+import { rangeOf } from './calendar-entries.ts';
 import type { Scope } from './chosen-date.ts';
 import { DayItemMark } from './day-item-mark.tsx';
 import { agentRuns, byStart, type DayItem, dayItems, itemColor, minuteOf, spanText } from './day-items.ts';
@@ -46,7 +46,6 @@ export function DayGrid({ scope, date }: { scope: Scope; date: string }) {
   const tops = placeMarks(marks);
   const readOnly = date < today.value;
   const nowMinute = date === today.value ? minuteOf(pageNow(), rangeOf(date)) : undefined;
-  useDays(date);
   useLayoutEffect(() => scroller.current?.scrollTo(0, minutesToPx((nowMinute ?? morning) - leadMinutes)), [date]);
 
   function placeAtSlot(event: MouseEvent): void {

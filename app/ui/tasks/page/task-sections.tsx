@@ -36,9 +36,13 @@ const LazyJoinRequests = lazyView(async () => (await import('./cards/join-reques
 const LazyPileCards = lazyView(async () => (await import('./cards/pile-cards.tsx')).PileCards);
 const LazyShareNotes = lazyView(async () => (await import('./cards/share-notes.tsx')).ShareNotes);
 
-type Filter = { owner?: string };
+interface Shown {
+  owner?: string;
+  /** Why what was done lately is not there. */
+  doneUnread?: string;
+}
 
-export function TaskSections({ owner }: Filter) {
+export function TaskSections({ owner, doneUnread }: Shown) {
   return (
     <>
       {owner && (
@@ -49,14 +53,14 @@ export function TaskSections({ owner }: Filter) {
         </p>
       )}
       {views.map((View, index) => (
-        <View key={index} owner={owner} />
+        <View key={index} owner={owner} doneUnread={doneUnread} />
       ))}
     </>
   );
 }
 
 /** In which part of the page each section of the board stands: tasks in one that has none would be nowhere. */
-const viewOf: Record<Section, (filter: Filter) => VNode> = {
+const viewOf: Record<Section, (shown: Shown) => VNode> = {
   needs: NeedsYou,
   now: Yours,
   later: Yours,
@@ -116,7 +120,7 @@ function Yours() {
   );
 }
 
-function AskedByYou({ owner }: Filter) {
+function AskedByYou({ owner }: Shown) {
   const ids = workIn('asked', owner);
   const open = askedByYouOpen.value;
   const finished = recordsOf(ids).filter((task) => !isOpenTask(task)).length;
@@ -136,7 +140,7 @@ function AskedByYou({ owner }: Filter) {
   );
 }
 
-function Working({ owner }: Filter) {
+function Working({ owner }: Shown) {
   const ids = workIn('working', owner);
   return (
     <TaskSection title="Working" count={ids.length} empty={nobodyWorking(owner)}>
@@ -153,7 +157,7 @@ function nobodyWorking(owner: string | undefined): string | undefined {
   return inChats.length > 0 ? `In a chat: ${inChats.join(', ')}` : undefined;
 }
 
-function Waiting({ owner }: Filter) {
+function Waiting({ owner }: Shown) {
   const ids = workIn('waiting', owner);
   return (
     <TaskSection title="Waiting" count={ids.length}>
@@ -163,7 +167,7 @@ function Waiting({ owner }: Filter) {
 }
 
 /** Of a company that goes on without this PC. */
-function Ended({ owner }: Filter) {
+function Ended({ owner }: Shown) {
   const ids = workIn('ended', owner);
   return (
     <TaskSection title="Only to read" count={ids.length}>
@@ -173,7 +177,7 @@ function Ended({ owner }: Filter) {
 }
 
 /** Folded, it still shows what has news. */
-function DoneToday({ owner }: Filter) {
+function DoneToday({ owner, doneUnread }: Shown) {
   const ids = workIn('done', owner);
   const open = doneTodayOpen.value;
   return (
@@ -184,8 +188,9 @@ function DoneToday({ owner }: Filter) {
         aria-expanded={open}
         onClick={() => (doneTodayOpen.value = !open)}
       >
-        Done today{storeLoaded.value && ` (${ids.length})`}
+        Done today{storeLoaded.value && !doneUnread && ` (${ids.length})`}
       </Button>
+      {doneUnread && <p class="nothing">{doneUnread}</p>}
       <SomeRows ids={open ? ids : ids.filter((id) => threadNews(id) || isSelected(id))} Row={DoneRow} />
     </section>
   );

@@ -41,7 +41,7 @@ export function TasksPage({ scope = 'main' }: { scope?: Scope }) {
   const showsList = wide || query !== '' || narrowView.value === 'list';
   const strip = <DayStrip scope={scope} wide={wide} />;
   useEffect(() => together(scheduleList.hold(), calendarSourceList.hold()), []);
-  useLatelyFinished();
+  const doneUnread = useLatelyFinished();
   // Anywhere on the page: a file that missed the field would replace the app.
   const drop = useFileDrop((files, on) => {
     const task = on?.closest<HTMLElement>('[data-task]')?.dataset.task;
@@ -61,7 +61,9 @@ export function TasksPage({ scope = 'main' }: { scope?: Scope }) {
       >
         {!onDesk && <div class="toolbar">{strip}</div>}
         <div class="desk">
-          {showsList && <ListColumn scope={scope} date={date} query={query} withChips={!onDesk} />}
+          {showsList && (
+            <ListColumn scope={scope} date={date} query={query} withChips={!onDesk} doneUnread={doneUnread} />
+          )}
           {(wide || !showsList) && (
             <CalendarSection scope={scope} date={date} span={wide ? wideSpan.value : 'day'} todayButton={!wide} />
           )}
@@ -80,11 +82,13 @@ function ListColumn({
   date,
   query,
   withChips,
+  doneUnread,
 }: {
   scope: Scope;
   date: string;
   query: string;
   withChips: boolean;
+  doneUnread: string | undefined;
 }) {
   const owner = scope === 'main' && route.value.view === 'tasks' ? route.value.owner : undefined;
   const isToday = date === today.value;
@@ -96,7 +100,7 @@ function ListColumn({
       {query ? (
         <TaskSearchResults query={query} />
       ) : isToday ? (
-        <TaskSections owner={owner} />
+        <TaskSections owner={owner} doneUnread={doneUnread} />
       ) : (
         <DayList scope={scope} date={date} />
       )}

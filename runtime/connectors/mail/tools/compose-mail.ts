@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { mailServiceOfHost } from '../../../../common/connectors/mail-services.ts';
-import type { JsonObject } from '../../../../common/json.ts';
+import { asObject, asText, type JsonObject, tryParseJson } from '../../../../common/json.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
 import { inTurns } from '../../../../machine/in-turns.ts';
@@ -62,7 +62,7 @@ export const tellReplyHead: MailTool = async (context, args) => {
   return mailResult(givenText(head), {
     ...head,
     writesTo: [...to, ...cc],
-    answered: isAnswered || thread.replies > 0,
+    answered: isAnswered || Boolean(thread.replies),
     thread: JSON.stringify(thread),
   });
 };
@@ -108,13 +108,24 @@ function filesOf({ files = [] }: JsonObject): MailFile[] {
 
 type Answered = Pick<LoadedMessage, 'mail' | 'isAnswered'>;
 
+interface MailThread {
+  isAnswered: boolean;
+  /** Nothing where the mailbox did not say. */
+  replies?: number;
+  later?: number;
+}
+
 /** What has followed a letter. Some phones' programs only send, and mark nothing. */
-async function threadOf({ mailbox }: MailToolContext, { mail: { messageId }, isAnswered }: Answered) {
+async function threadOf(
+  { mailbox }: MailToolContext,
+  { mail: { messageId }, isAnswered }: Answered,
+): Promise<MailThread> {
   const count = async (role: 'sent' | 'inbox', header: string) => {
     try {
-      return messageId ? (await mailbox.search({ role }, [`HEADER ${header}`, imapString(messageId)])).uids.length : 0;
+      if (!messageId || !(await mailbox.special(role))) return 0;
+      return (await mailbox.search({ role }, [`HEADER ${header}`, imapString(messageId)])).uids.length;
     } catch {
-      return 0;
+      return undefined;
     }
   };
   return { isAnswered, replies: await count('sent', 'In-Reply-To'), later: await count('inbox', 'References') };
@@ -122,10 +133,20 @@ async function threadOf({ mailbox }: MailToolContext, { mail: { messageId }, isA
 
 /** `thread` is what the person was shown who allowed the letter: they may have answered themselves since. */
 async function refuseMovedOn(context: MailToolContext, { thread }: JsonObject, answered: Answered): Promise<void> {
-  if (thread === undefined || thread === JSON.stringify(await threadOf(context, answered))) return;
-  throw new MailError(
-    'Not sent: while the person was asked, the letter was answered, or another one came in its thread. I read that first; if the reply is still wanted, I try it again, and they are asked about it as it is.',
-  );
+  if (thread === undefined) return;
+  const before = asObject(tryParseJson(asText(thread)));
+  const now = await threadOf(context, answered);
+  const known = (['isAnswered', 'replies', 'later'] as const).filter((name) => before[name] !== undefined);
+  if (known.some((name) => now[name] !== undefined && now[name] !== before[name])) {
+    throw new MailError(
+      'Not sent: while the person was asked, the letter was answered, or another one came in its thread. I read that first; if the reply is still wanted, I try it again, and they are asked about it as it is.',
+    );
+  }
+  if (known.some((name) => now[name] === undefined)) {
+    throw new MailError(
+      'Not sent: the mailbox does not say now whether the letter was answered while the person was asked. I try it again in a moment.',
+    );
+  }
 }
 
 interface DeliverOptions {

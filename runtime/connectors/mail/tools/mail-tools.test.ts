@@ -280,6 +280,17 @@ test('a look at a reply tells where its sender leads it, and sends nothing', asy
   expect(smtp.lines).toEqual([]);
 });
 
+test('no reply goes out while the mailbox does not say whether the person has answered since they were asked', async () => {
+  const seen = { isAnswered: false, replies: 0, later: 0 };
+  const reply = (thread: object) =>
+    ['reply', { id: 'INBOX/7/5', text: 'Yes', thread: JSON.stringify(thread) }] as const;
+  const { call, smtp } = await mailbox({ imap: { 'UID SEARCH': '% NO busy' } });
+  expect(await call(...reply(seen))).toEqual([expect.stringMatching(/^Not sent: the mailbox does not say now/), true]);
+  expect(smtp.lines).toEqual([]);
+  // It said no more when they were asked.
+  expect(await call(...reply({ isAnswered: false }))).toEqual([expect.stringMatching(/^Sent "Re: Rent"/), undefined]);
+});
+
 test('a closed mailbox answers no more calls, also not those that waited', async () => {
   const { connector, call } = await mailbox({ imap: { 'UID SEARCH': '' } });
   const waiting = [call('search'), call('search')].map((answer) => answer.catch(String));

@@ -108,8 +108,9 @@ export class AppGrants {
     if (usable) return usable;
     if (!grant.refresh && isPast(grant.expiresAt, this.context.clock.now())) this.#lose(appId, grant);
     const token = await this.#readToken(grant).catch((error) => {
+      if (!(error instanceof OstrelError)) throw error;
       // A vault that cannot be opened just now may open again; the token in it still holds.
-      if (error instanceof OstrelError && error.code === 'unavailable') throw new ReconnectNeeded();
+      if (error.code === 'unavailable') throw new ReconnectNeeded();
       return this.#lose(appId, grant);
     });
     if (grant.refresh) return this.#refresh(appId, grant, token);

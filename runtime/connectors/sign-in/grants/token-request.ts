@@ -35,9 +35,8 @@ export async function clientProof(
   { clientId, authMethod, clientSecretId, tokenEndpoint }: ClientIdentity,
 ): Promise<{ form: Form; headers?: Record<string, string> }> {
   if (authMethod === 'none' || !clientSecretId) return { form: { client_id: clientId } };
-  const secret = await secrets.use(clientSecretId, 'system', new URL(tokenEndpoint).hostname).catch(() => {
-    throw new HttpFailure(401, 'invalid_client');
-  });
+  const secret = await secrets.useIfThere(clientSecretId, new URL(tokenEndpoint).hostname);
+  if (secret === undefined) throw new HttpFailure(401, 'invalid_client');
   if (authMethod === 'client_secret_post') return { form: { client_id: clientId, client_secret: secret } };
   const pair = [clientId, secret].map(encodeURIComponent).join(':');
   return { form: {}, headers: { authorization: `Basic ${Buffer.from(pair).toString('base64')}` } };

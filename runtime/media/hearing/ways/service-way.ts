@@ -35,7 +35,7 @@ async function endpoint(job: HearingJob, { accountId, model }: MediaChoice): Pro
   };
   checkPaidUse();
   try {
-    const key = await accounts.apiKey(account).catch(() => undefined);
+    const key = await accounts.apiKey(account);
     const call = { url, key, model, language: hint, prompt: vocabularyOf(services), dictation, before };
     const pieces = await transcriptionPieces(services, file, plan);
     return await transcribePieces({ ...call, fetch: modelFetch(outside), timeoutMs: pieceLimitMs }, pieces);

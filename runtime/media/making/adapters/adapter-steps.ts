@@ -15,11 +15,18 @@ export async function providerKeyHeader(
   { account, apiKey }: AdapterTarget,
   way: KeyWay,
 ): Promise<Record<string, string>> {
-  const key = await apiKey().catch(() => undefined);
+  const key = await readKey(apiKey);
   if (key) return accountHeaders(key, way);
   throw fallbackUnavailable(
     `The ${account.label || account.provider} account has no saved key. Add it again in Settings › Models.`,
   );
+}
+
+/** Nothing was sent yet when it fails. */
+export function readKey(apiKey: AdapterTarget['apiKey']): Promise<string | undefined> {
+  return apiKey().catch((error) => {
+    throw fallbackUnavailable(errorText(error));
+  });
 }
 
 export function providerBaseUrl({ account }: AdapterTarget, what: string): string {

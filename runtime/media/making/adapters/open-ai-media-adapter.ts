@@ -11,7 +11,7 @@ import type { ProviderCallContext } from '../http/provider-request.ts';
 import { providerRequest } from '../http/provider-request.ts';
 import { mediaMaxBytes, sniffImage } from '../http/sniff-answer.ts';
 import { mediaTypeOf } from '../media-types.ts';
-import { providerBaseUrl, readAudioAnswer, readJsonAnswer } from './adapter-steps.ts';
+import { providerBaseUrl, readAudioAnswer, readJsonAnswer, readKey } from './adapter-steps.ts';
 import type { AdapterTarget, MediaAdapter } from './media-adapter.ts';
 
 const speechRetiredAt = Date.UTC(2027, 0, 6);
@@ -106,5 +106,5 @@ async function speech(
 
 /** A local server needs no key. */
 async function bearer({ apiKey }: AdapterTarget): Promise<Record<string, string>> {
-  return accountHeaders(await apiKey().catch(() => undefined));
+  return accountHeaders(await readKey(apiKey));
 }

@@ -1,5 +1,4 @@
 import { throwBadRequest } from '../../../../common/errors.ts';
-import { systemId } from '../../../../common/ids.ts';
 import { secretHandle, secretIdOf } from '../../../../common/secrets/secret-handles.ts';
 import { firstChars } from '../../../../common/text/cut-text.ts';
 import { guarded } from '../../../../machine/log/log.ts';
@@ -20,7 +19,7 @@ export function handleOfKey(reference: string): string {
 
 /** Nothing when the secret is gone or cannot be read on this PC. */
 export function readKey({ secrets }: Vault, reference: string): Promise<string | undefined> {
-  return secrets.use(keySecretId(reference), systemId).catch(() => undefined);
+  return secrets.useIfThere(keySecretId(reference));
 }
 
 /** What was typed into a key field: the key itself, or the handle of a stored one. */

@@ -108,6 +108,20 @@ test('a call that still knows the old server of an account gets no key for it', 
   expect(await accounts.apiKey(accounts.require(before.id))).toBe(key);
 });
 
+test('a key that cannot be had for a moment is not called missing', async () => {
+  const services = await testServices();
+  const { baseUrl } = await testModelServer({ keys: [key] });
+  const { id } = await services.accounts.add({ provider: 'openai', baseUrl, apiKey: key });
+  await stateOf(services, id).toBe('ok');
+  vi.spyOn(services.secrets.store, 'countUse').mockImplementation(() => {
+    throw Object.assign(new Error('database is locked'), { code: 'SQLITE_BUSY' });
+  });
+  expect(await services.accounts.check(id)).toMatchObject({
+    state: 'error',
+    checkMessage: 'Another program has the data open. Close it, then try again.',
+  });
+});
+
 test('an account follows its secret: deleted, back with a wrong value, mended', async () => {
   const services = await testServices();
   const { baseUrl, traffic } = await testModelServer({ keys: [key] });

@@ -29,10 +29,18 @@ const known = new WeakMap<Services, { version: number; entries: SecretEntry[] }>
 export function secretEntries(services: Services): readonly SecretEntry[] {
   const { version, used } = services.secrets.store;
   const kept = known.get(services);
-  if (kept?.version === version && used.size === 0) return kept.entries;
-  const entries = kept?.version === version ? withUses(services, kept.entries) : readEntries(services);
-  used.clear();
-  known.set(services, { version, entries });
+  if (kept?.version === version) {
+    if (used.size > 0) kept.entries = withUses(services, kept.entries);
+    used.clear();
+    return kept.entries;
+  }
+  const groups = lookUp(services, () => services.secrets.groups());
+  const entries = readEntries(services, groups ?? []);
+  // Without the groups, it would hide them until the next change.
+  if (groups) {
+    used.clear();
+    known.set(services, { version, entries });
+  }
   return entries;
 }
 
@@ -43,9 +51,8 @@ function withUses({ secrets: { store } }: Services, entries: SecretEntry[]): Sec
   });
 }
 
-function readEntries(services: Services): SecretEntry[] {
+function readEntries(services: Services, groups: SecretGroupInfo[]): SecretEntry[] {
   const secrets = services.secrets.list();
-  const groups = lookUp(services, () => services.secrets.groups()) ?? [];
   return [...secrets.filter(({ group }) => !group).map(entryOf), ...groups.map((group) => groupEntry(group, secrets))];
 }
 

@@ -89,7 +89,10 @@ test('lines show handles and what they are for, with known values masked', async
 });
 
 test('a vault that fails gives less, and never an unmasked line', async () => {
-  expect(secretEntries(await withVault({ groups: fail }))).toHaveLength(4);
+  const services = await withVault({ groups: fail });
+  const { length } = secretEntries(services);
+  Reflect.deleteProperty(services.secrets, 'groups');
+  expect([length, secretEntries(services).length]).toEqual([4, 5]);
   expect(namedSecretLines(await withVault({ redact: fail }), owners, 'tax')).toEqual([]);
   expect(matchSecrets(await testServices(), owners, 'tax')).toEqual([]);
 });

@@ -218,6 +218,11 @@ test('the log tells what a turn did, what failed, and what it cost', async () =>
     '── Done · 0 s · 1,200 in · 1 call · $0.500',
     'Spent on this PC by Ben: 3.00 USD yesterday, 0.50 USD today. By all agents together: 3.00 USD yesterday, 0.75 USD today.',
   ]);
+  const { id: unpriced } = services.runs.start({ agentId: ben, trigger: 'message' });
+  services.runs.update(unpriced, { costUsd: 0, costBasis: 'unpriced' });
+  expect((await call('agents.log', { agentId: 'ben' })).text).toContain(
+    '0.50 USD + 1 turn at an unknown price today. By all agents together: 3.00 USD yesterday, 0.75 USD + 1 turn at',
+  );
   services.agents.update(ben, { deviceId: services.pcs.store.upsert(testDevice('Office')).id });
   expect((await call('agents.log', { agentId: 'ben' })).text).toMatch(
     /^.* on this PC, .* works on Office, which has its newer/,

@@ -2,7 +2,9 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { Account } from '../../../../../common/records/account.ts';
 import { accountList, signInFailures } from '../../../data/models.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
+import { linkLost, lostText, RpcError } from '../../../foundation/link/rpc-error.ts';
 import { planSignIn } from './plan-sign-in.ts';
+import { sendCode } from './send-code.ts';
 import { runningPlan, setupView, signInSheet } from './sign-in-state.ts';
 
 const login: Account = {
@@ -59,4 +61,15 @@ test.each([
   happen();
   await flow;
   expect([runningPlan.value, setupView.value]).toMatchObject([undefined, last]);
+});
+
+test('a pasted code is refused by the runtime alone: a lost link ends no sign-in that may have worked', async () => {
+  signInSheet.value = { id: 'a', url: 'https://sign.in', working: false };
+  const call = vi.spyOn(rpc, 'call').mockRejectedValueOnce(linkLost());
+  await expect(sendCode('a', '123')).rejects.toThrow(lostText);
+  expect([call.mock.calls.length, signInSheet.value.failed]).toEqual([1, undefined]);
+  call.mockRejectedValueOnce(new RpcError({ code: 'not_found', message: 'The sign-in ended' }));
+  call.mockResolvedValueOnce({ started: true, url: 'https://sign.in/2' });
+  await sendCode('a', '123');
+  expect(signInSheet.value).toMatchObject({ url: 'https://sign.in/2', failed: true });
 });

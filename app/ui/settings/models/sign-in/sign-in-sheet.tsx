@@ -3,11 +3,10 @@ import { TextField } from '../../../controls/fields/text-field.tsx';
 import { useBusyAction } from '../../../controls/hooks/use-busy-action.ts';
 import { Dialog } from '../../../controls/layers/dialog.tsx';
 import { DialogActions } from '../../../controls/layers/dialog-actions.tsx';
-import { showToast } from '../../../controls/notices/toasts.ts';
-import { rpc } from '../../../foundation/link/rpc.ts';
 import { openOutside } from '../../../foundation/platform.ts';
 import { findAccount } from '../accounts/account-actions.ts';
 import { isSignedIn } from '../accounts/plans.ts';
+import { finishSignIn, sendCode } from './send-code.ts';
 import { signInSheet } from './sign-in-state.ts';
 import './sign-in-sheet.css';
 import { useEffect, useId, useState } from 'preact/hooks';
@@ -17,7 +16,7 @@ export function SignInSheet() {
   const sheet = signInSheet.value;
   const account = sheet && findAccount(sheet.id);
   const cameThrough = account && isSignedIn(account) && !sheet.working;
-  useEffect(() => (cameThrough ? finish(account.id) : undefined), [cameThrough]);
+  useEffect(() => (cameThrough ? finishSignIn(account.id) : undefined), [cameThrough]);
   return (
     <Dialog
       class="sign-in-sheet"
@@ -80,20 +79,4 @@ function PastedCode({ id, url, failed }: { id: string; url: string; failed?: boo
       </DialogActions>
     </form>
   );
-}
-
-/** A refused code ends the CLI's sign-in, so a new one is started. */
-async function sendCode(id: string, code: string): Promise<void> {
-  const answer = await rpc.call('accounts.loginCode', { id, code }).catch(() => undefined);
-  if (answer?.ok) return finish(id);
-  if (signInSheet.value?.id !== id) return;
-  const again = await rpc.call('accounts.login', { id }).catch(() => undefined);
-  const sheet = signInSheet.value;
-  if (sheet?.id === id) signInSheet.value = { ...sheet, url: again?.url ?? sheet.url, failed: true };
-}
-
-function finish(id: string): void {
-  if (signInSheet.value?.id !== id) return;
-  signInSheet.value = undefined;
-  showToast({ title: `${findAccount(id)?.label ?? 'Account'} signed in` });
 }

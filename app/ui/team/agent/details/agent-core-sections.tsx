@@ -34,6 +34,7 @@ export function AgentCoreSections({ agent }: { agent: Agent }) {
   const {
     data: core,
     loading,
+    error,
     setData,
   } = useAgentRead(agentId, async () =>
     mayCall(agent, 'agents.core') ? rpc.call('agents.core', { agentId }) : undefined,
@@ -42,6 +43,7 @@ export function AgentCoreSections({ agent }: { agent: Agent }) {
   const { human, folder, mainSkills = [] } = core ?? {};
   const otherSkills = agent.skills.filter((name) => !mainSkills.some((skill) => skill.name === name));
   if (!core && loading) return <Loading />;
+  if (!core && error) return <EmptyState>Its files and skills could not be read.</EmptyState>;
   if (!core && otherSkills.length === 0) return null;
   return (
     <>

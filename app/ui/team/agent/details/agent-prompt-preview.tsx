@@ -1,5 +1,5 @@
 import { Button } from '../../../controls/button.tsx';
-import { Loading } from '../../../controls/empty-state.tsx';
+import { EmptyState, Loading } from '../../../controls/empty-state.tsx';
 import { Group } from '../../../controls/layout/group.tsx';
 import { goTo } from '../../../foundation/routes/router.ts';
 import { useAgentPrompt } from '../use-agent-read.ts';
@@ -8,7 +8,7 @@ const shownLines = 8;
 
 export function AgentPromptPreview({ agentId }: { agentId: string }) {
   const { data, loading } = useAgentPrompt(agentId);
-  if (!data) return loading ? <Loading /> : null;
+  if (!data) return loading ? <Loading /> : <EmptyState>The system prompt could not be read.</EmptyState>;
   const prompt = data.parts.map(({ text }) => text).join('\n\n');
   const open = () => goTo.prompt(agentId);
   return (

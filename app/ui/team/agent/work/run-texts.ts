@@ -1,5 +1,5 @@
 import type { Run } from '../../../../../common/records/run.ts';
-import { dollars } from '../../../../../common/records/run-cost.ts';
+import { dollars, runCostText } from '../../../../../common/records/run-cost.ts';
 import { capitalized } from '../../../../../common/text/cut-text.ts';
 import { presentTexts } from '../../../../../common/text/present-texts.ts';
 import { spanLength } from '../../../controls/time-texts.ts';
@@ -44,8 +44,7 @@ export function runLabel({ trigger, conversationId, model }: Run): string {
 
 export function runEndText(run: Run): string {
   const { status, costUsd, costBasis } = run;
-  // Of a model whose price nobody knows, no cost is known either.
-  const cost = costBasis === 'unpriced' ? costBasis : costUsd !== undefined && dollars(costUsd);
+  const cost = costBasis === 'unpriced' ? runCostText(run) : costUsd !== undefined && dollars(costUsd);
   return presentTexts([runStatuses[status].word, spanLength(run), tokenText(run), cost]).join(' · ');
 }
 

@@ -7,6 +7,7 @@ import { meantBy, severalText } from '../../../../../common/named.ts';
 import { endsPortion } from '../../../../../common/portion.ts';
 import type { Agent } from '../../../../../common/records/agent.ts';
 import type { Run, RunItem } from '../../../../../common/records/run.ts';
+import { countOf } from '../../../../../common/text/cut-text.ts';
 import { asLines } from '../../../../../common/text/wording.ts';
 import { addDays, localDate, localInstant } from '../../../../../common/time/local-time.ts';
 import { parseWhen } from '../../../../../common/time/parse-when.ts';
@@ -123,8 +124,11 @@ function spentLine(services: Services, { id, name }: { id: string; name: string 
   const spent = (agentId?: string) =>
     (['yesterday', 'today'] as const)
       .map((day, index) => {
-        const { onThisPc } = services.spend.totals({ agentId, since: midnight(index - 1), until: midnight(index) });
-        const amounts = onThisPc.map(({ currency, amount }) => `${amount.toFixed(2)} ${currency}`);
+        const within = { agentId, since: midnight(index - 1), until: midnight(index) };
+        const sums = services.spend.totals(within).onThisPc;
+        const unpriced = services.runs.unpriced(within).onThisPc;
+        const amounts = sums.map(({ currency, amount }) => `${amount.toFixed(2)} ${currency}`);
+        if (unpriced > 0) amounts.push(`${countOf(unpriced, 'turn')} at an unknown price`);
         return `${amounts.join(' + ') || 'nothing'} ${day}`;
       })
       .join(', ');
