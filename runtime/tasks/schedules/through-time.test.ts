@@ -80,6 +80,11 @@ const cases: Case[] = [
     ['03-02T09:00+01, 23 h late', '03-02T10:00+01: Only one missed run is replayed',
       '03-03T09:00+01: Came too early, by a wrong clock', '03-02T10:00+01'],
     '03-02T11:00+01'],
+  ['the clock a year behind for some hours, all', { ...daily, catchUp: 'all' }, monday,
+    [{ awake: 2 * hour }, { setBy: -365 * day }, { awake: 5 * hour }, { setBy: 365 * day }, { awake: hour }],
+    ['03-02T09:00+01'], '03-03T09:00+01'],
+  ['the clock a day behind over a planned time', { at: nine }, monday,
+    [{ setBy: -day }, { awake: 2 * hour }, { setBy: day - minute }, { awake: hour }], ['03-02T09:00+01, 1 h late']],
   ['the clock set forward, or a sleep nobody tells of', { at: nine }, monday,
     [{ setBy: 3 * hour - minute }, { awake: minute }], ['03-02T09:00+01, 2 h late']],
 ];
