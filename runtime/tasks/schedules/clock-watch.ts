@@ -9,6 +9,9 @@ export const clockJumpMs = minuteMs;
  * that showed another day was wrong.
  */
 export const otherDayMs = 12 * hourMs;
+/** Few PCs are away for longer, and a clock that leaps by years is often put right within minutes. */
+const farMs = 30 * dayMs;
+const doubtMs = 10 * minuteMs;
 const place = ['clock', 'seen'] as const;
 const writtenMs = hourMs;
 
@@ -49,6 +52,13 @@ export class ClockWatch {
     const isLeap = byMs > otherDayMs && byMs > (seen.leapt?.byMs ?? 0);
     if (isLeap) seen.leapt = { at: now, byMs };
     if (isLeap || Math.abs(now - this.#writtenAt) > writtenMs) this.write();
+  }
+
+  /** Until when nothing is to be sent that could not be taken back: the clock has just leapt ahead by more than a month. */
+  doubtedUntil(now: number): number | undefined {
+    const { leapt } = this.#seen ?? {};
+    const until = leapt && leapt.byMs > farMs ? leapt.at + doubtMs : now;
+    return until > now ? until : undefined;
   }
 
   look(now: number): Look {

@@ -15,7 +15,7 @@ import { DueSchedules } from './due-schedules.ts';
 import type { NextDueFile } from './next-due-file.ts';
 import { type CatchUpLimits, nextNotRun } from './plan-pass.ts';
 import { letComeAgain } from './planned-line.ts';
-import { ScheduleStore } from './schedule-store.ts';
+import { type ScheduleGroup, ScheduleStore } from './schedule-store.ts';
 import { publishSchedule } from './shown-schedule.ts';
 
 export interface LoopOptions extends CatchUpLimits {
@@ -191,13 +191,20 @@ export class SchedulerLoop {
   #fireDue(now: number): void {
     this.#firing = true;
     try {
-      this.#stuck = !this.#due.fireDue(now, this.#isSettling(now) ? this.#meanwhile() : 'all');
+      this.#stuck = !this.#due.fireDue(now, this.#groupToFire(now));
     } finally {
       this.#firing = false;
     }
   }
 
+  #groupToFire(now: number): ScheduleGroup {
+    if (this.#clockWatch.doubtedUntil(now) !== undefined) return 'none';
+    return this.#isSettling(now) ? this.#meanwhile() : 'all';
+  }
+
   #nextScheduleAt(now: number): number {
+    const doubtedUntil = this.#clockWatch.doubtedUntil(now);
+    if (doubtedUntil !== undefined) return Math.max(this.store.nextAt() ?? never, doubtedUntil);
     const next = this.#isSettling(now)
       ? Math.min(
           this.store.nextAt(this.#meanwhile()) ?? never,

@@ -85,6 +85,9 @@ const cases: Case[] = [
     ['03-02T09:00+01'], '03-03T09:00+01'],
   ['the clock a day behind over a planned time', { at: nine }, monday,
     [{ setBy: -day }, { awake: 2 * hour }, { setBy: day - minute }, { awake: hour }], ['03-02T09:00+01, 1 h late']],
+  ['the clock nine years ahead for some minutes', { at: nine + day }, monday,
+    [{ setBy: 9 * 365 * day }, { awake: 9 * minute }, { setBy: -9 * 365 * day }, { awake: 2 * day }], ['03-03T09:00+01']],
+  ['slept nine years', { at: nine + day }, monday, [{ setBy: 9 * 365 * day - 11 * minute }, { awake: hour }], ['03-03T09:00+01, 78815 h late']],
   ['the clock set forward, or a sleep nobody tells of', { at: nine }, monday,
     [{ setBy: 3 * hour - minute }, { awake: minute }], ['03-02T09:00+01, 2 h late']],
 ];
