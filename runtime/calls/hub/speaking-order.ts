@@ -231,7 +231,7 @@ export class SpeakingOrder {
 
   #end({ line, startedAt }: Answer, isBroken = this.call.person.hasWord): void {
     this.#answer = undefined;
-    if (line && isBroken && this.needs.clock.now() - startedAt < unheardMs) this.#putBack(line);
+    if (line && isBroken && Math.abs(this.needs.clock.now() - startedAt) < unheardMs) this.#putBack(line);
     this.needs.changed();
   }
 

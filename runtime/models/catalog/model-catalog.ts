@@ -144,7 +144,7 @@ export class ModelCatalog {
   async refresh({ force = false } = {}): Promise<void> {
     if (this.#stopper.signal.aborted) return;
     if (force) this.#refused.forget();
-    const isFresh = this.services.clock.now() - (this.#store.refreshedAt() ?? -Infinity) < leastRefreshGapMs;
+    const isFresh = Math.abs(this.services.clock.now() - (this.#store.refreshedAt() ?? -Infinity)) < leastRefreshGapMs;
     if (this.#running?.full || (isFresh && !force)) return this.#draining;
     this.#collect().full = true;
     return this.flush();
@@ -316,7 +316,7 @@ class AccountListings {
 
   lacksListing(accountId: string): boolean {
     const failedAt = this.#failedAt.get(accountId);
-    const mayTry = failedAt === undefined || this.services.clock.now() - failedAt >= retryAfterMs;
+    const mayTry = failedAt === undefined || Math.abs(this.services.clock.now() - failedAt) >= retryAfterMs;
     return mayTry && !this.store.hasListing(accountId);
   }
 

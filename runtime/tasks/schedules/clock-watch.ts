@@ -85,7 +85,7 @@ export class ClockWatch {
   #lookBehind(behind: NonNullable<Seen['behind']>, now: number): Look {
     const isRight = now >= behind.latest - hourMs;
     const since = Math.min(behind.since, now);
-    if (!isRight && now - since < dayMs) {
+    if (!isRight && since > now - dayMs) {
       this.#seen = { latest: now, behind: { ...behind, since } };
       return { is: 'behind' };
     }
