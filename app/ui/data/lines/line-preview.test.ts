@@ -26,9 +26,9 @@ test.each([
   ['failed', { error: 'It broke.', nextTry: Date.now() - 1 }, 'It broke.', 'archived'],
 ] as const)(
   'an answer that was %s before its first word shows so in the list of chats',
-  (state, meta, text, authorId = 'ada') => {
+  (state, meta, text, authorId?: string) => {
     agentList.value = [{ id: 'archived', archivedAt: 1 } as Agent];
-    const shown = lineSummary(sampleLine(1, { body: '', authorId, state, meta }), 120);
+    const shown = lineSummary(sampleLine(1, { body: '', state, meta, ...(authorId && { authorId }) }), 120);
     expect(shown).toEqual(typeof text === 'string' ? text : expect.stringMatching(text));
   },
 );

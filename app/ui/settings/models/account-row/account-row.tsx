@@ -29,8 +29,8 @@ import { comingTime } from '../../../controls/time-texts.ts';
 import { useNow } from '../../../controls/use-now.ts';
 import { modelList, newKeyWanted, signInFailures } from '../../../data/models.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
-import { pageNow } from '../../../foundation/minute-clock.ts';
 import { canCall } from '../../../foundation/link/session.ts';
+import { pageNow } from '../../../foundation/minute-clock.ts';
 import { pcText } from '../../../foundation/pc-text.ts';
 import { changeSecretValue } from '../../../secrets/change-secret-value.ts';
 import {

@@ -1,4 +1,10 @@
-import { accountReady, isOutOfReach, lacksCredit, noModelYet, stateAt } from '../../../../../common/models/accounts/blocked.ts';
+import {
+  accountReady,
+  isOutOfReach,
+  lacksCredit,
+  noModelYet,
+  stateAt,
+} from '../../../../../common/models/accounts/blocked.ts';
 import { fullWindowsReset } from '../../../../../common/models/accounts/usage-windows.ts';
 import { isLocalProvider } from '../../../../../common/models/providers.ts';
 import type { Account, AccountState } from '../../../../../common/records/account.ts';
