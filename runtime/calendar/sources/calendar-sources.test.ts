@@ -1,7 +1,7 @@
 import { createServer, type ServerResponse } from 'node:http';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { deferred } from '../../../common/deferred.ts';
-import { dayMs, minuteMs } from '../../../common/time/durations.ts';
+import { minuteMs } from '../../../common/time/durations.ts';
 import { closeAtOnce, listenOnLoopback } from '../../../fakes/loopback.ts';
 import { insertRows } from '../../../tests/support/insert-rows.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
@@ -92,8 +92,6 @@ test('calendars are read before hours are offered or booked, and those that cann
     return calendarSources.unread('human');
   };
   expect(await unread()).toEqual([]);
-  // It was read while the clock was ahead.
-  services.clock.advance(-dayMs);
   feed.answer = answerWith(503, '');
   expect(await unread()).toEqual(['Club']);
   feed.answer = undefined;
