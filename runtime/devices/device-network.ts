@@ -241,7 +241,7 @@ function noteWhoIsThere({ scheduler, clock, pcs }: Pick<Services, 'scheduler' | 
   return scheduler.every(hourMs, notedAt, () => {
     const now = clock.now();
     // What went while this PC slept is not cut yet.
-    if (now - notedAt < 2 * hourMs) pcs.store.noteThere(now - silentMs);
+    if (Math.abs(now - notedAt) < 2 * hourMs) pcs.store.noteThere(now - silentMs);
     notedAt = now;
   });
 }

@@ -91,12 +91,12 @@ export class KeepAlive {
 
   #tick(): void {
     const now = this.clock.now();
-    // After the computer slept everybody looks silent: they get one more interval to answer.
-    const late = now - this.#lastTick > this.intervalMs * lateIntervals;
+    // After the computer slept, or its clock was set, everybody looks silent: they get one more interval to answer.
+    const late = Math.abs(now - this.#lastTick) > this.intervalMs * lateIntervals;
     this.#lastTick = now;
     for (const [socket, entry] of this.#sockets) {
       const { lastLife, beat } = entry;
-      if (!late && now - lastLife > this.intervalMs * silentIntervals) {
+      if (!late && Math.abs(now - lastLife) > this.intervalMs * silentIntervals) {
         bestEffort(() => this.onSilent?.(socket, now - lastLife));
         socket.terminate();
         this.#remove(socket);

@@ -74,7 +74,7 @@ function stateOf(
 ): Omit<DeviceFact, 'n' | 'name' | 'kind'> | undefined {
   const { id, n, kind, status, revokedAt, lastSeenAt: since } = device;
   if (revokedAt !== undefined || status === 'revoked') {
-    const isRecent = n !== undefined && revokedAt !== undefined && clock.now() - revokedAt < weekMs;
+    const isRecent = n !== undefined && revokedAt !== undefined && Math.abs(clock.now() - revokedAt) < weekMs;
     return isRecent ? { state: 'removed', since: revokedAt } : undefined;
   }
   if (kind === 'phone') {

@@ -23,7 +23,7 @@ export class SpeechLimits {
 
   /** Refuses an upload that is over the budget, and counts any other. */
   admit(personId: string, bytes: number, now: number): void {
-    const recent = this.#sent.get(personId)?.filter(({ at }) => now - at <= speechWindowMs) ?? [];
+    const recent = this.#sent.get(personId)?.filter(({ at }) => Math.abs(now - at) <= speechWindowMs) ?? [];
     if (recent.length >= maxUploads || recent.reduce((sum, upload) => sum + upload.bytes, bytes) > maxBytes) {
       throw new OstrelError('rate_limited', 'Too much speech was sent in a short time. Wait a few minutes.', {
         retryAfterMs: Math.max(secondMs, (recent[0]?.at ?? now) + speechWindowMs - now),
@@ -41,7 +41,7 @@ export class SpeechLimits {
 
   has(personId: string, fileId: string, now: number): boolean {
     const at = this.#recordings.get(personId)?.get(fileId);
-    return at !== undefined && now - at <= speechWindowMs;
+    return at !== undefined && Math.abs(now - at) <= speechWindowMs;
   }
 
   /** A recording is transcribed once. */

@@ -62,7 +62,7 @@ export class Pointers {
 
   on(surface: string): PointerPoint[] {
     const now = this.services.clock.now();
-    return this.#pointsOf(surface).filter(({ at }) => now - at < shownMs);
+    return this.#pointsOf(surface).filter(({ at }) => Math.abs(now - at) < shownMs);
   }
 
   /** For an agent: what the others do there; empty when nobody does. */
@@ -125,7 +125,7 @@ function pointerLines(points: readonly PointerPoint[], actorId: string, now: num
 
 /** A person who rests is still there; an agent's pointer says little after a while. */
 function isCurrent({ actor, at }: PointerPoint, now: number): boolean {
-  return now - at < (actor.kind === 'person' ? 300_000 : 15_000);
+  return Math.abs(now - at) < (actor.kind === 'person' ? 300_000 : 15_000);
 }
 
 function pointerLine({ actor, x, y, target, action = 'move' }: PointerPoint, age: number): string {

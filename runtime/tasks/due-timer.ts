@@ -1,13 +1,4 @@
-import { clamp } from '../../common/clamp.ts';
-import { minuteMs } from '../../common/time/durations.ts';
-import type { Timers } from '../../common/time/timers.ts';
-
-/** Timers count time awake, and a headless runtime hears of no sleep or changed clock: it has to look now and then. */
-const maxDelayMs = minuteMs;
-
-export function timerDelay(at: number, now: number): number {
-  return clamp(at - now, 0, maxDelayMs);
-}
+import { type Timers, timerDelay } from '../../common/time/timers.ts';
 
 /** One timer to the next due time. For a far time it fires early, so `fire` looks what is due and arms again. */
 export class DueTimer {

@@ -54,6 +54,11 @@ export function isCooling({ coolingUntil }: Account, now: number): boolean {
   return coolingUntil !== undefined && coolingUntil > now;
 }
 
+/** A rest is over at its time, though the record says so only with the next news of the account. */
+export function stateAt({ state, coolingUntil = Infinity }: Account, now: number): AccountState {
+  return state === 'cooling' && coolingUntil <= now ? 'ok' : state;
+}
+
 export function blockedUntil(account: Account, now: number, model?: string): number | undefined {
   return latest(isCooling(account, now) ? account.coolingUntil : undefined, limitedUntil(account, now, model));
 }

@@ -70,7 +70,7 @@ export class SourceReader {
   }
 
   #isFresh({ status, lastSyncAt }: CalendarSource): boolean {
-    return status === 'ok' && lastSyncAt !== undefined && this.services.clock.now() - lastSyncAt < freshMs;
+    return status === 'ok' && lastSyncAt !== undefined && Math.abs(this.services.clock.now() - lastSyncAt) < freshMs;
   }
 
   /** Reads that still run touch nothing any more. */

@@ -1,7 +1,7 @@
 import type { CallFloor, FloorWish } from '../../../common/records/call.ts';
 import { brief } from '../../../common/text/cut-text.ts';
 import type { Clock } from '../../../common/time/clock.ts';
-import type { Timers } from '../../../common/time/timers.ts';
+import { type Timers, timerDelay } from '../../../common/time/timers.ts';
 import type { LiveCall } from '../hub/live-call.ts';
 
 interface FloorNeeds {
@@ -51,7 +51,7 @@ export class FloorControl {
     this.end(call);
     const at = call.state.floor && floorDeadline(call.state.floor);
     if (at === undefined) return;
-    const waitMs = Math.max(1, at - this.needs.clock.now());
+    const waitMs = Math.max(1, timerDelay(at, this.needs.clock.now()));
     this.#timers.set(
       call,
       this.needs.timers.set(() => this.step(call, { type: 'look' }), waitMs),

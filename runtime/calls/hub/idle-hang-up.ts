@@ -1,3 +1,4 @@
+import { clamp } from '../../../common/clamp.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import type { Timers } from '../../../common/time/timers.ts';
 
@@ -46,7 +47,7 @@ export class IdleHangUp {
         ? undefined
         : timers.set(
             () => finish('A call on a paid voice ends after 60 minutes – the call ended. Call again to go on.'),
-            Math.max(0, paidSince + paidMs - this.now()),
+            clamp(paidSince + paidMs - this.now(), 0, paidMs),
           );
     heard();
     return { heard: () => (isStopped ? undefined : heard()), stop };

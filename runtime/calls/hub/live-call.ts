@@ -86,7 +86,7 @@ export class LiveCall {
   /** Published at once, or with others at most every 250 ms. */
   change(changes: Partial<LiveCallState>, atOnce = false): void {
     this.state = { ...this.state, ...changes, seq: this.state.seq + 1 };
-    const waitMs = this.#publishedAt + publishEveryMs - this.needs.clock.now();
+    const waitMs = Math.min(publishEveryMs, this.#publishedAt + publishEveryMs - this.needs.clock.now());
     if (atOnce || waitMs <= 0) this.#publish();
     else this.#timer ??= this.needs.timers.set(() => this.#publish(), waitMs);
   }

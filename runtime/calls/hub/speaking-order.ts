@@ -1,5 +1,5 @@
 import type { Clock } from '../../../common/time/clock.ts';
-import type { Timers } from '../../../common/time/timers.ts';
+import { type Timers, timerDelay } from '../../../common/time/timers.ts';
 import type { AnswerFacts } from '../voices/voice-engine.ts';
 import { type LiveCall, mainVoice } from './live-call.ts';
 
@@ -175,7 +175,7 @@ export class SpeakingOrder {
     const isFree = this.#isHeard() && !this.call.person.hasWord && !this.#told && waits.length === 0;
     if (isFree && this.#waiting.length > 0) this.#tell(now);
     const ends = this.#times().waits;
-    if (ends.length > 0) this.#timer = this.needs.timers.set(() => this.next(), Math.min(...ends) - now);
+    if (ends.length > 0) this.#timer = this.needs.timers.set(() => this.next(), timerDelay(Math.min(...ends), now));
   }
 
   #times(): { now: number; waits: number[] } {
@@ -185,7 +185,8 @@ export class SpeakingOrder {
       this.#told ? this.#told.at + beginMs : 0,
       this.#answer ? this.#answer.aliveAt + stalledMs : 0,
     ];
-    return { now, waits: ends.filter((end) => end > now) };
+    // A clock that was set back holds nobody up.
+    return { now, waits: ends.filter((end) => end > now && end <= now + beginMs) };
   }
 
   #tell(now: number): void {
@@ -230,7 +231,7 @@ export class SpeakingOrder {
 
   #end({ line, startedAt }: Answer, isBroken = this.call.person.hasWord): void {
     this.#answer = undefined;
-    if (line && isBroken && this.needs.clock.now() - startedAt < unheardMs) this.#putBack(line);
+    if (line && isBroken && Math.abs(this.needs.clock.now() - startedAt) < unheardMs) this.#putBack(line);
     this.needs.changed();
   }
 

@@ -50,7 +50,7 @@ export function heardBeside(
     line.authorId === authorId &&
     line.meta.call?.id === id &&
     line.meta.call?.participant !== participant &&
-    clock.now() - line.createdAt < besideMs;
+    Math.abs(clock.now() - line.createdAt) < besideMs;
   const lately = attachments.length > 0 ? [] : chats.messages(conversationId, { limit: 5 });
   const saysMore = (line: Message) => splitWords(body).length > splitWords(line.body).length;
   return lately.findLast((line) => isBeside(line) && !saysMore(line) && isEcho(body, [line.body]));

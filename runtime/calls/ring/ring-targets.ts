@@ -34,7 +34,7 @@ export async function ringTargets(services: Services, person = services.pcs.pers
     return self ? isHere : theirs.some((pc) => pc.id === id);
   });
   const targets = own.map(({ id, name, n, kind, self, lastSeenAt = 0 }): RingTarget => {
-    const wasSeen = kind !== 'pc' && clock.now() - lastSeenAt < phoneSeenMs;
+    const wasSeen = kind !== 'pc' && Math.abs(clock.now() - lastSeenAt) < phoneSeenMs;
     return dropUndefined({
       device: id,
       name,

@@ -5,7 +5,7 @@ import { humanId } from '../../../common/ids.ts';
 import type { CalledPerson, CallRecord, CallRing, ListedCall } from '../../../common/records/call.ts';
 import type { Message } from '../../../common/records/message.ts';
 import { hourMs, minuteMs } from '../../../common/time/durations.ts';
-import type { Timers } from '../../../common/time/timers.ts';
+import { type Timers, timerDelay } from '../../../common/time/timers.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import { chatCoalesceKey } from '../../org/delivery/wake-keys.ts';
 import type { Services } from '../../services.ts';
@@ -226,13 +226,14 @@ export class Rings {
     if (before?.state === 'ringing' && !isOpenHere) calls.rows.markOpen(rowId, false);
 
     if (state === 'ringing' && ring) {
-      const left = Math.max(0, ring.until - services.clock.now());
+      const left = timerDelay(ring.until, services.clock.now());
       this.#followed.set(id, { ...found, timer: timers.set(() => this.#follow(rowId), left) });
       if (!before && isNews && calls.isOwnRing(record)) this.#ringHere(found, ring);
     } else if (state === 'running') {
       const called = this.#calledInto(found);
-      const endRing = () => this.#follow(rowId);
-      this.#followed.set(id, { ...found, timer: called && timers.set(endRing, called.until - services.clock.now()) });
+      const lookAgain = () => this.#follow(rowId);
+      const left = called && timerDelay(called.until, services.clock.now());
+      this.#followed.set(id, { ...found, timer: left === undefined ? undefined : timers.set(lookAgain, left) });
       // Their phones hear of it from the PC that calls.
       if (called && isNews && !(before && this.#calledInto(before))) {
         const ring = ringOf(called);

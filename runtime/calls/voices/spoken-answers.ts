@@ -125,16 +125,19 @@ export class SpokenAnswers {
     clearTimeout(this.#end);
     const [current] = this.#answers;
     if (!current?.made || !this.#speech) return;
-    const endsAt = this.#speech.startedAt + current.from + current.ms + lagMs;
-    this.#end = setTimeout(() => {
-      this.#answers.shift();
-      this.#tell(current);
-      const [next] = this.#answers;
-      if (!next) return this.#fallSilent();
-      // Another agent may have given it.
-      this.#start(next);
-      this.#awaitEnd();
-    }, endsAt - this.clock.now()).unref();
+    const speechMs = current.from + current.ms + lagMs;
+    this.#end = setTimeout(
+      () => {
+        this.#answers.shift();
+        this.#tell(current);
+        const [next] = this.#answers;
+        if (!next) return this.#fallSilent();
+        // Another agent may have given it.
+        this.#start(next);
+        this.#awaitEnd();
+      },
+      clamp(this.#speech.startedAt + speechMs - this.clock.now(), 0, speechMs),
+    ).unref();
   }
 
   #start({ isReply }: Answer): void {

@@ -150,7 +150,7 @@ export class HelperProcess implements HelperClient {
     const { program, log, supervisor, spawn = (options) => supervisor.spawn(options) } = this.options;
     const { startTimeoutMs, startFailure, ...start } = program;
     const now = this.#clock.now();
-    this.#failedStarts = this.#failedStarts.filter((at) => now - at < failedStartsMs);
+    this.#failedStarts = this.#failedStarts.filter((at) => Math.abs(now - at) < failedStartsMs);
     if (this.#failedStarts.length >= maxFailedStarts) {
       throw new OstrelError('unavailable', startFailure.repeated, { retryAfterMs: failedStartsMs });
     }

@@ -78,6 +78,20 @@ test('a client secret lasts as long as a sign-in needs it', async () => {
   expect([services.secrets.list(), kv.keys('oauth:')]).toEqual([[], ['oauth:port']]);
 });
 
+test('a sign-in that cannot be renewed ends at its time, and is there again when the clock was only ahead', async () => {
+  const { services, server, signIn, agree } = await appWithSignIn();
+  server.exchangeAuthorizationCode = async () => ({ access_token: 'once', token_type: 'bearer', expires_in: 3600 });
+  await agree();
+  services.clock.advance(3600_000);
+  await expect(signIn.authHeaders('notes')).rejects.toMatchObject({ name: 'ReconnectNeeded' });
+  expect(signIn.hasGrant('notes')).toBe(false);
+  services.clock.advance(-60_000);
+  expect([signIn.hasGrant('notes'), await signIn.authHeaders('notes')]).toEqual([
+    true,
+    { authorization: 'Bearer once' },
+  ]);
+});
+
 test('a refused renewal asks for a new sign-in, a failed one only fails', async () => {
   const { services, app, server, signIn, agree } = await appWithSignIn();
   await agree();

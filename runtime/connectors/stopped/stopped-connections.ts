@@ -128,8 +128,8 @@ export class StoppedConnections {
     const inVain = known.inVain ?? (last && endedByAgent(last));
     // The person who said no to it, or deleted it, is asked no more. Who ticked it off is, a day later.
     const isAsked = known.taskId && !(last && endedByAgent(last));
-    if (isAsked && (last?.status !== 'done' || now - last.createdAt < dayMs)) return;
-    const times = (known.times ?? []).filter((at) => now - at < dayMs);
+    if (isAsked && (last?.status !== 'done' || Math.abs(now - last.createdAt) < dayMs)) return;
+    const times = (known.times ?? []).filter((at) => Math.abs(now - at) < dayMs);
     const wanted = work({ tries: times.length, inVain: inVain === true });
     const assigneeId = wanted.assigneeId ?? pcs.person();
     const about = `connection:${kind}:${id}:`;

@@ -83,7 +83,7 @@ export class TelegramPoller {
     const timeout = this.#isReached ? pollSeconds : 0;
     const updates = await this.#read({ offset: offset || undefined, timeout });
     if (updates.length === 0) {
-      if (clock.now() - askedAt < shortestEmptyPollMs) await sleep(shortestEmptyPollMs, this.#stop.signal);
+      if (Math.abs(clock.now() - askedAt) < shortestEmptyPollMs) await sleep(shortestEmptyPollMs, this.#stop.signal);
       return;
     }
     try {

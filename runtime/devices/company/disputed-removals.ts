@@ -69,7 +69,7 @@ export class DisputedRemovals {
     if (!remover || !device) return;
     const known = this.#knocks.get(key) ?? { since: clock.now() };
     this.#knocks.set(key, known);
-    if (known.again || clock.now() - known.since < knockMs) return;
+    if (known.again || Math.abs(clock.now() - known.since) < knockMs) return;
     known.again = true;
     pcs.emit(isOut ? (pcs.self()?.id ?? '') : remover.ref);
     if (isOut) this.#askAfterwards(device, remover.name);

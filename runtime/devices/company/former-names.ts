@@ -23,7 +23,7 @@ export function followNames({ kv, clock, numbers, bus }: Needs): () => void {
     const known = ref ? kv.get<Known>(namespace, ref) : undefined;
     if (!ref || !name || known?.name === name) return;
     const now = clock.now();
-    const isRecent = known?.at !== undefined && now - known.at < shownMs;
+    const isRecent = known?.at !== undefined && Math.abs(now - known.at) < shownMs;
     const before = isRecent ? { former: known?.former, at: known?.at } : known && { former: known.name, at: now };
     kv.set(namespace, ref, { name, ...before }, now);
   };
@@ -38,6 +38,6 @@ export function nameGivenHere({ kv, clock }: Pick<Needs, 'kv' | 'clock'>, id: st
 
 export function formerName({ kv, clock }: Pick<Needs, 'kv' | 'clock'>, id: string): DeviceView['former'] {
   const { name, former, at } = kv.get<Known>(namespace, id) ?? {};
-  const isShown = former !== undefined && former !== name && at !== undefined && clock.now() - at < shownMs;
+  const isShown = former !== undefined && former !== name && at !== undefined && Math.abs(clock.now() - at) < shownMs;
   return isShown ? { name: former, until: at } : undefined;
 }

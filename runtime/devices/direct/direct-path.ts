@@ -44,7 +44,7 @@ export class DirectPath implements DirectWays {
     const { stun, tunnel: openTunnel, clock } = this.parts;
     const servers = stun();
     const failedAt = this.#failedAt.get(fingerprint) ?? -Infinity;
-    if (!servers || this.#live >= maxLive || clock.now() - failedAt < failedMs) return undefined;
+    if (!servers || this.#live >= maxLive || Math.abs(clock.now() - failedAt) < failedMs) return undefined;
     const tunnel = openTunnel(fingerprint);
     if (!tunnel) return undefined;
     const release = this.#take();
@@ -63,7 +63,7 @@ export class DirectPath implements DirectWays {
     const fields = readSignal(Buffer.from(offer), true) ?? {};
     const servers = isLinked(fingerprint) ? stun() : undefined;
     const now = clock.now();
-    const answered = (this.#answeredAt.get(fingerprint) ?? []).filter((at) => now - at < answersWithinMs);
+    const answered = (this.#answeredAt.get(fingerprint) ?? []).filter((at) => Math.abs(now - at) < answersWithinMs);
     let why: Refusal | undefined;
     if (fields.v !== signalVersion) why = 'version';
     else if (!servers) why = 'off';

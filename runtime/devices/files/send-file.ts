@@ -124,7 +124,7 @@ export class FileCopy {
       call.then(
         () => {
           this.#sent += data.length;
-          this.#ahead = clock.now() - start < quickMs ? piecesAhead : 0;
+          this.#ahead = Math.abs(clock.now() - start) < quickMs ? piecesAhead : 0;
         },
         () => (failed = true),
       );

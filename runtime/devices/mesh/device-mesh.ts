@@ -424,7 +424,7 @@ export class DeviceMesh {
     const { clock, pcs } = this.services;
     const device = pcs.store.get(deviceId);
     if (!mayLink(device, this.hooks.company)) return false;
-    const isFresh = clock.now() - (device.pairedAt ?? 0) < freshPairingMs;
+    const isFresh = Math.abs(clock.now() - (device.pairedAt ?? 0)) < freshPairingMs;
     return isFresh || this.identity.deviceId < deviceId || pcs.self()?.addresses.length === 0;
   }
 
@@ -516,7 +516,8 @@ export class DeviceMesh {
     // It did not know this PC, and found nobody to vouch for it.
     if (code === refusedCode) this.#retry.refused(deviceId, pcs.store.get(deviceId)?.pairedAt ?? 0, now);
     else if (this.#keepsLink(deviceId)) this.#retry.schedule(deviceId);
-    else if (touchedAt !== undefined && now - touchedAt < touchedMs) this.#retry.schedule(deviceId, touchedFloor);
+    else if (touchedAt !== undefined && Math.abs(now - touchedAt) < touchedMs)
+      this.#retry.schedule(deviceId, touchedFloor);
   }
 
   async #askCaps({ deviceId, rpc, channel, isOutdated }: PcLink): Promise<void> {

@@ -28,7 +28,7 @@ export class LinkSamples {
   }
 
   read(deviceId: string, now: number): LinkStats | undefined {
-    const isFresh = ({ at }: Sample) => now - at <= freshMs;
+    const isFresh = ({ at }: Sample) => Math.abs(now - at) <= freshMs;
     const byTime = (a: Sample, b: Sample) => a.ms - b.ms;
     const trips = this.#samples.get(deviceId)?.trips.filter(isFresh) ?? [];
     const timed = this.#samples.get(deviceId)?.timed.filter(isFresh).sort(byTime) ?? [];

@@ -55,7 +55,7 @@ export class AskedDevice {
         const answer = await this.#send('remote3', 'remote-wait', { timeoutMs: waitMs, signal });
         failures = 0;
         if (answer.status !== 'pending') return this.isLeft ? undefined : answer;
-        if (clock.now() - startedAt < quickMs) await sleep(quickPauseMs, undefined, { signal, ref: false });
+        if (Math.abs(clock.now() - startedAt) < quickMs) await sleep(quickPauseMs, undefined, { signal, ref: false });
       } catch (error) {
         if (this.isLeft) return undefined;
         log.info('pairing wait failed', { address: this.exchange.address, error: errorText(error) });

@@ -1,3 +1,4 @@
+import { clamp } from '../../../common/clamp.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
@@ -86,6 +87,7 @@ export class Newcomers {
       if (now - updatedAt >= patienceMs) guarded(log, 'newcomer not taken out', () => this.takeOut(key, false));
     clearTimeout(this.#timer);
     const next = Math.min(...kv.list(ns).map(({ updatedAt }) => updatedAt + patienceMs));
-    if (Number.isFinite(next)) this.#timer = setTimeout(() => this.#look(), Math.max(next - now, minuteMs)).unref();
+    if (Number.isFinite(next))
+      this.#timer = setTimeout(() => this.#look(), clamp(next - now, minuteMs, patienceMs)).unref();
   }
 }

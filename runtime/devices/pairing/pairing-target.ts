@@ -1,4 +1,5 @@
 import { randomBytes } from 'node:crypto';
+import { clamp } from '../../../common/clamp.ts';
 import { dropUndefined } from '../../../common/columns.ts';
 import type { CodeMeaning } from '../../../common/devices/pair-code.ts';
 import { errorText, OstrelError, throwBadRequest } from '../../../common/errors.ts';
@@ -381,7 +382,7 @@ export class PairingTarget {
       if (this.#isWaiting(session)) this.#end(session, 'expired');
       this.#drop(session);
     };
-    session.timer = setTimeout(expire, at - this.parts.clock.now()).unref();
+    session.timer = setTimeout(expire, clamp(at - this.parts.clock.now(), 0, compareMs)).unref();
   }
 
   #drop(session: Session): void {

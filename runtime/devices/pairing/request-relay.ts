@@ -4,6 +4,7 @@ import { asObject, asObjects, asText, type JsonObject } from '../../../common/js
 import { type DeviceKind, deviceKinds } from '../../../common/records/device.ts';
 import type { IncomingRequest, RelayedRequest, StrayRequest } from '../../../common/records/pairing.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
+import { timerDelay } from '../../../common/time/timers.ts';
 import type { Services } from '../../services.ts';
 import { mayBring } from '../../visibility/bring-limit.ts';
 import { cleanDeviceName } from '../mesh/device-info.ts';
@@ -170,7 +171,7 @@ export class RequestRelay {
     clearTimeout(this.#timer);
     const ends = [...this.#open(this.#held), ...this.#open(this.#strays)].map(({ expiresAt }) => expiresAt);
     const next = Math.min(...ends);
-    if (Number.isFinite(next)) this.#timer = setTimeout(() => this.#update(), next - clock.now()).unref();
+    if (Number.isFinite(next)) this.#timer = setTimeout(() => this.#update(), timerDelay(next, clock.now())).unref();
     this.parts.changed();
   }
 }

@@ -105,7 +105,7 @@ export class PhoneHub implements PhoneCalls {
   #sendBeats(): void {
     const now = this.parts.services.clock.now();
     for (const { connection } of this.#phones.values())
-      if (now - connection.lastSent >= beatMs - beatSlackMs) connection.send({ t: 'beat' });
+      if (Math.abs(now - connection.lastSent) >= beatMs - beatSlackMs) connection.send({ t: 'beat' });
     this.#beat = this.#phones.size > 0 ? this.#timers.set(() => this.#sendBeats(), beatMs) : undefined;
   }
 

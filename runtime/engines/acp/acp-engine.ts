@@ -52,7 +52,7 @@ export class AcpEngine implements Engine {
 
   async listModels(account: Account): Promise<ListedModel[]> {
     const offer = this.#offers.get(account.id);
-    if (offer && this.services.clock.now() - offer.at < offerKeptMs) return offer.models;
+    if (offer && Math.abs(this.services.clock.now() - offer.at) < offerKeptMs) return offer.models;
     const { agent, config, failure } = await this.#probe(account);
     if (failure && !isAcpAuthRequired(failure)) throw failure;
     const none = readAcpConfig({});

@@ -31,7 +31,7 @@ export class RecentReports {
   /** The id of the earlier report of the same problem, or whether there is room for one more. */
   check(agentId: string, text: string): { twin?: string; full: boolean } {
     const own = this.#of(agentId);
-    own.reports = own.reports.filter(({ at }) => this.clock.now() - at < dayMs);
+    own.reports = own.reports.filter(({ at }) => Math.abs(this.clock.now() - at) < dayMs);
     const twin = own.reports.find(({ key }) => key === problemKey(text))?.id;
     return { twin, full: own.reports.length >= maxReports };
   }

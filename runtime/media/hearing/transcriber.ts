@@ -83,7 +83,7 @@ export class Transcriber {
   #release(fileId: string, afterMs: number): void {
     const { files, clock } = this.services;
     const file = files.get(fileId);
-    if (file && clock.now() - file.createdAt <= freshMs) files.reclaim([fileId], clock.now() + afterMs);
+    if (file && Math.abs(clock.now() - file.createdAt) <= freshMs) files.reclaim([fileId], clock.now() + afterMs);
   }
 }
 

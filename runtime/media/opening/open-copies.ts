@@ -41,7 +41,7 @@ export class OpenCopies {
 
   #sweep(inUse: string): void {
     const { clock, log } = this.services;
-    if (clock.now() - this.#sweptAt < hourMs) return;
+    if (Math.abs(clock.now() - this.#sweptAt) < hourMs) return;
     this.#sweptAt = clock.now();
     this.#removeUnchanged(inUse, clock.now() - keptMs).catch((error) =>
       log.debug('open copies cleanup skipped', { error: errorText(error) }),

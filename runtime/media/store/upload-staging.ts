@@ -129,7 +129,7 @@ export class UploadStaging {
 
   async #dropStale(now: number): Promise<void> {
     const before = now - maxIdleMs;
-    if (now - this.#sweptAt >= sweepEveryMs) {
+    if (Math.abs(now - this.#sweptAt) >= sweepEveryMs) {
       this.#sweptAt = now;
       const sweep = () => removeStale(this.#root, { before, concerns: ({ name }) => !this.#open.has(name) });
       void guardedAsync(this.services.log, 'upload temp cleanup failed', sweep);

@@ -31,7 +31,7 @@ type Slot = 'now' | 'next';
 
 export function storedHints({ kv, clock }: Store, agentId: string, thread: string, slot: Slot): SubconsciousHint[] {
   const list = kv.get<{ hints: SubconsciousHint[]; at: number }>(namespace, `${agentId}:${thread}:${slot}`);
-  return list && Array.isArray(list.hints) && clock.now() - list.at <= dayMs ? list.hints : [];
+  return list && Array.isArray(list.hints) && Math.abs(clock.now() - list.at) <= dayMs ? list.hints : [];
 }
 
 /** Of two with one id, the first keeps its place and the later its words. */

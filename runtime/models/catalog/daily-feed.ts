@@ -12,7 +12,7 @@ export interface FeedTimes {
 }
 
 export function isFeedDue(stored: FeedTimes | undefined, now: number): boolean {
-  return !stored || (now - stored.at >= dayMs && now - (stored.tried ?? 0) >= 6 * hourMs);
+  return !stored || (Math.abs(now - stored.at) >= dayMs && Math.abs(now - (stored.tried ?? 0)) >= 6 * hourMs);
 }
 
 export async function fetchFeed(address: string, maxLength: number, stop: AbortSignal): Promise<unknown> {

@@ -7,6 +7,7 @@ import { isLocalAccount, isMediaProvider } from '../../../common/models/provider
 import type { Account } from '../../../common/records/account.ts';
 import type { CatalogModel } from '../../../common/records/catalog-model.ts';
 import { hourMs, minuteMs, secondMs } from '../../../common/time/durations.ts';
+import { timerDelay } from '../../../common/time/timers.ts';
 import { waitAtMost } from '../../../common/time/wait-at-most.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
@@ -143,7 +144,7 @@ export class ModelCatalog {
   async refresh({ force = false } = {}): Promise<void> {
     if (this.#stopper.signal.aborted) return;
     if (force) this.#refused.forget();
-    const isFresh = this.services.clock.now() - (this.#store.refreshedAt() ?? -Infinity) < leastRefreshGapMs;
+    const isFresh = Math.abs(this.services.clock.now() - (this.#store.refreshedAt() ?? -Infinity)) < leastRefreshGapMs;
     if (this.#running?.full || (isFresh && !force)) return this.#draining;
     this.#collect().full = true;
     return this.flush();
@@ -233,7 +234,7 @@ export class ModelCatalog {
     const { nextEnd } = this.#refused;
     if (nextEnd === undefined) return;
     const rebuild = () => guarded(this.services.log, 'catalog rebuild failed', () => this.#rebuild());
-    this.#asking = setTimeout(rebuild, nextEnd - this.services.clock.now()).unref();
+    this.#asking = setTimeout(rebuild, timerDelay(nextEnd, this.services.clock.now())).unref();
   }
 
   async #refreshFeeds(): Promise<void> {
@@ -315,7 +316,7 @@ class AccountListings {
 
   lacksListing(accountId: string): boolean {
     const failedAt = this.#failedAt.get(accountId);
-    const mayTry = failedAt === undefined || this.services.clock.now() - failedAt >= retryAfterMs;
+    const mayTry = failedAt === undefined || Math.abs(this.services.clock.now() - failedAt) >= retryAfterMs;
     return mayTry && !this.store.hasListing(accountId);
   }
 

@@ -31,7 +31,8 @@ export class ProgramFinder {
   /** A program that was found stays found; a miss is searched again after a minute. */
   find(name: string, { force = false } = {}): Found {
     const known = this.#answers.get(name);
-    if (known && !force && this.clock.now() - (known.missedAt ?? Infinity) < missKeptMs) return known.found;
+    const wasMissed = known?.missedAt !== undefined && Math.abs(this.clock.now() - known.missedAt) >= missKeptMs;
+    if (known && !force && !wasMissed) return known.found;
     const answer: { found: Found; missedAt?: number } = {
       found: this.#locate(name, force).then((program) => {
         if (!program) answer.missedAt = this.clock.now();

@@ -43,7 +43,7 @@ export class HostGuard {
 
   #isOwnName(host: string): boolean {
     const now = this.sources.clock.now();
-    if (!this.#ownName || now - this.#ownName.readAt >= rereadMs) {
+    if (!this.#ownName || Math.abs(now - this.#ownName.readAt) >= rereadMs) {
       this.#ownName = { name: (this.sources.hostname ?? hostname)().trim().toLowerCase(), readAt: now };
     }
     return host === this.#ownName.name || host === `${this.#ownName.name}.local`;

@@ -15,7 +15,7 @@ export class RateLimiter {
   take(key: string): boolean {
     const now = this.clock.now();
     let window = this.#windows.get(key);
-    if (!window || now - window.start >= this.windowMs) {
+    if (!window || Math.abs(now - window.start) >= this.windowMs) {
       if (this.#windows.size >= maxKeys) this.#prune(now);
       window = { start: now, count: 0 };
       this.#windows.set(key, window);
@@ -24,7 +24,7 @@ export class RateLimiter {
   }
 
   #prune(now: number): void {
-    for (const [key, { start }] of this.#windows) if (now - start >= this.windowMs) this.#windows.delete(key);
+    for (const [key, { start }] of this.#windows) if (Math.abs(now - start) >= this.windowMs) this.#windows.delete(key);
     if (this.#windows.size >= maxKeys) this.#windows.clear();
   }
 }

@@ -42,7 +42,7 @@ export class PublicLibrary {
   /** Answers from the rows that are there; when they are a day old, new ones are fetched in the background. */
   store(): LibraryStore {
     const store = this.#open();
-    const isDue = this.services.clock.now() - Number(store.meta('lastSync')) > dayMs;
+    const isDue = Math.abs(this.services.clock.now() - Number(store.meta('lastSync'))) > dayMs;
     if (isDue && !this.#retry && this.#hasAddress) void this.syncNow();
     return store;
   }

@@ -278,7 +278,7 @@ export class PendingRequests {
   }
 
   #isNow({ at, by }: Grant): boolean {
-    return this.clock.now() - at <= (keptYes(by)?.forMs ?? 0);
+    return Math.abs(this.clock.now() - at) <= (keptYes(by)?.forMs ?? 0);
   }
 
   /** When the write fails, memory holds the state until the next one. */

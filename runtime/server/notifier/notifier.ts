@@ -144,8 +144,7 @@ export class Notifier {
   /** False for a repeat of what was pushed a moment ago. */
   #claimPush(key: string): boolean {
     const now = this.services.clock.now();
-    // A clock that was set back must not hold notices up.
-    const isRecent = (at: number | undefined) => at !== undefined && at <= now && now - at < repeatMs;
+    const isRecent = (at: number | undefined) => at !== undefined && Math.abs(now - at) < repeatMs;
     if (isRecent(this.#pushedAt.get(key))) return false;
     this.#pushedAt.set(key, now);
     if (this.#pushedAt.size > maxRememberedPushes) {

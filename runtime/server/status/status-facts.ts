@@ -1,6 +1,6 @@
 import { attempt } from '../../../common/attempt.ts';
 import type { RelayState } from '../../../common/devices/relay-state.ts';
-import { isOutOfReach } from '../../../common/models/accounts/blocked.ts';
+import { isOutOfReach, stateAt } from '../../../common/models/accounts/blocked.ts';
 import { accountHoldText } from '../../../common/models/accounts/hold-text.ts';
 import { serverElsewhere } from '../../../common/models/server-base-url.ts';
 import type { AccountState } from '../../../common/records/account.ts';
@@ -72,16 +72,17 @@ function settingsFact({ settings }: Services): SettingsFact {
 }
 
 function engineFacts(services: Services): EngineFact[] {
+  const now = services.clock.now();
   return services.accounts
     .list()
     .filter(({ enabled, state }) => enabled && state !== 'disabled')
     .map((account) => ({
       name: cleanName(account.label, account.email),
-      state: account.state,
+      state: stateAt(account, now),
       byKey: account.auth !== 'cli',
       away: isOutOfReach(account),
       host: serverElsewhere(account),
-      hold: accountHoldText(account, services.clock.now(), personZone(services)),
+      hold: accountHoldText(account, now, personZone(services)),
       why: account.checkMessage,
     }));
 }

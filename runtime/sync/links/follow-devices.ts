@@ -40,7 +40,7 @@ export function followDevices(services: Needs): () => void {
     if (present.has(id)) return;
     const [now, last] = [clock.now(), caughtUp.get(id)];
     present.set(id, now);
-    const isSoon = last !== undefined && now - last < quickReturnMs;
+    const isSoon = last !== undefined && Math.abs(now - last) < quickReturnMs;
     links.tellPresence(id, true);
     linkUp(id, !isSoon);
     if (pcs.store.get(id)?.kind === 'pc') void mesh.ping(id, { timeoutMs: pingMs }).catch(() => {});

@@ -29,7 +29,7 @@ export function noteLinkedTimes(
     const [now, known] = [clock.now(), kv.get<Linked[]>(place, deviceId) ?? []];
     const last = known.at(-1);
     // This PC has slept since, and heard nobody.
-    const goesOn = !isNew && last && now - last.to < 2 * noteMs;
+    const goesOn = !isNew && last && Math.abs(now - last.to) < 2 * noteMs;
     const all = goesOn ? [...known.slice(0, -1), { from: last.from, to: now }] : [...known, { from: now, to: now }];
     const [first, second, ...rest] = all;
     const isFull = all.length > mostKept && first && second;
@@ -64,6 +64,6 @@ export function madeAt({ clock, devices, kv, numbers }: Needs, deviceId: string,
   if (said === undefined || !(said < now && said >= joinedAt)) return now;
   const times = kv.get<Linked[]>(place, deviceId) ?? [];
   const last = times.at(-1);
-  if (last && devices.isOnline(deviceId) && now - last.to < 2 * noteMs) last.to = now;
+  if (last && devices.isOnline(deviceId) && Math.abs(now - last.to) < 2 * noteMs) last.to = now;
   return times.some(({ from, to }) => said >= from && said < to - onTheWayMs) ? now : said;
 }

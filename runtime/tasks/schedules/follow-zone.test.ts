@@ -38,6 +38,15 @@ test.each(cases)('%s, after a move to New York', async (...[, spec, before, afte
   expect([next(berlin), scheduler.require(id).spec]).toEqual([before, { ...spec, tz: spec.tz ?? berlin }]);
 });
 
+test('what came today does not come again on a day that the move makes longer, unless it comes more often', async () => {
+  const { remind, scheduler, settings, timers } = await berliner();
+  const ids = [{ times: ['13:00'] }, { everyMs: 2 * hourMs }].map((spec) => remind({ tz: berlin, ...spec }).id);
+  await timers.pass(2.5 * hourMs);
+  settings.update({ profile: { timezone: newYork } });
+  const next = () => ids.map((id) => isoInZone(scheduler.require(id).nextAt!, newYork).slice(5, -3));
+  expect(next()).toEqual(['03-03T13:00-05', '03-02T10:00-05']);
+});
+
 test('what has ended, is paused or is owed stays so, and a change while the app was closed counts', async () => {
   const { remind, scheduler, settings, services, clock, stop } = await berliner();
   const ended = remind({ at: start + hourMs, tz: berlin });

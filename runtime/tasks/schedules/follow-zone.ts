@@ -1,9 +1,9 @@
 import { humanId } from '../../../common/ids.ts';
 import type { Timing } from '../../../common/methods/task-fields.ts';
 import type { Task } from '../../../common/records/task.ts';
-import { firstFire, nextTodoRepeat } from '../../../common/schedules/next-fire.ts';
+import { firstFire, nextFire, nextTodoRepeat } from '../../../common/schedules/next-fire.ts';
 import { intoZone, sameClockTime } from '../../../common/schedules/schedule-fields.ts';
-import { isOnceSpec } from '../../../common/schedules/schedule-spec.ts';
+import { isOnceSpec, type ScheduleSpec } from '../../../common/schedules/schedule-spec.ts';
 import { todoRepeatSpec } from '../../../common/tasks/todo-repeat.ts';
 import { isDayOnly } from '../../../common/time/day-start.ts';
 import { guarded } from '../../../machine/log/log.ts';
@@ -12,6 +12,7 @@ import { personZone } from '../../storage/person-zone.ts';
 import { isOfCompany } from '../../sync/members/companys-part.ts';
 import { isRepeating, moveTodo } from '../asks/repeating-todo.ts';
 import { timedWork } from '../store/watched-work.ts';
+import { otherDayMs } from './clock-watch.ts';
 import { ScheduleStore } from './schedule-store.ts';
 import { publishSchedule } from './shown-schedule.ts';
 
@@ -49,12 +50,21 @@ function moveRoutines(services: Services, from: string, to: string): void {
     if (spec === schedule.spec || agents.get(schedule.ownerId)?.ofCompany) continue;
     // What is due already is still owed, and one without a time runs on another PC, or no more.
     const { nextAt: planned = 0 } = schedule;
-    const nextAt = planned > now && !isOnceSpec(spec) ? firstFire(spec, now) : schedule.nextAt;
+    const had = sameClockTime(schedule.lastAt ?? 0, from, to);
+    const nextAt = planned > now && !isOnceSpec(spec) ? nextNotHad(spec, now, had) : schedule.nextAt;
     const active = schedule.active && (planned === 0 || nextAt !== undefined);
     const moved = { ...schedule, spec, nextAt, active };
     store.save(moved);
     publishSchedule(services, store, moved);
   }
+}
+
+/** `had`: when it last came, by the same clock time. What comes once a day or less does not come twice on a day that is longer. */
+function nextNotHad(spec: ScheduleSpec, now: number, had: number): number | undefined {
+  const next = firstFire(spec, now);
+  if (next === undefined || next > had) return next;
+  const second = nextFire(spec, next);
+  return second === undefined || second - next > otherDayMs ? nextFire(spec, had) : next;
 }
 
 /** A to-do that comes again keeps its time of day, and one for a day its day: it is stored as that day's midnight. */

@@ -5,16 +5,17 @@ import type { Task } from '../../../common/records/task.ts';
 import { isOnceSpec, runsLeft } from '../../../common/schedules/schedule-spec.ts';
 import type { Clock } from '../../../common/time/clock.ts';
 import { hourMs, minuteMs } from '../../../common/time/durations.ts';
-import type { Timers } from '../../../common/time/timers.ts';
+import { type Timers, timerDelay } from '../../../common/time/timers.ts';
 import { guarded, guardedAsync, type Log } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
-import { DueTimer, timerDelay } from '../due-timer.ts';
+import { DueTimer } from '../due-timer.ts';
 import { toldEarly } from '../store/watched-work.ts';
+import { ClockWatch, clockJumpMs, otherDayMs } from './clock-watch.ts';
 import { DueSchedules } from './due-schedules.ts';
 import type { NextDueFile } from './next-due-file.ts';
 import { type CatchUpLimits, nextNotRun } from './plan-pass.ts';
 import { letComeAgain } from './planned-line.ts';
-import { ScheduleStore } from './schedule-store.ts';
+import { type ScheduleGroup, ScheduleStore } from './schedule-store.ts';
 import { publishSchedule } from './shown-schedule.ts';
 
 export interface LoopOptions extends CatchUpLimits {
@@ -26,15 +27,9 @@ export interface LoopOptions extends CatchUpLimits {
 
 type TickReason = 'start' | 'timer' | 'power' | 'manual';
 
-const clockJumpMs = minuteMs;
 /** A job that came due while the app was off leaves the start in peace. */
 const overdueRestMs = 5 * minuteMs;
 const never = Number.POSITIVE_INFINITY;
-/**
- * A clock that is off by some hours may be that of another time zone, and then what has run was meant for that moment. One
- * that showed another day was wrong.
- */
-const otherDayMs = 12 * hourMs;
 
 /** The runtime's one timer, armed to whatever is due next: a schedule, a wake or a periodic job. */
 export class SchedulerLoop {
@@ -43,12 +38,11 @@ export class SchedulerLoop {
   readonly #timer: DueTimer;
   readonly #announcer: DueWakes;
   readonly #jobs: PeriodicJobs;
+  readonly #clockWatch: ClockWatch;
   #subscriptions: (() => void)[] = [];
   #running = false;
   #firing = false;
   #expectedAt?: number;
-  /** The latest time that the clock has shown since the last look, however often the timer was armed anew. */
-  #latest = 0;
   /** Wakes due up to here have been announced. */
   #wakeScanAt = 0;
   #settleUntil = 0;
@@ -64,6 +58,7 @@ export class SchedulerLoop {
     this.store = new ScheduleStore(db);
     this.#due = new DueSchedules(services, this.store, options);
     this.#announcer = new DueWakes(log);
+    this.#clockWatch = new ClockWatch(services);
     this.#jobs = new PeriodicJobs(clock, log, () => this.arm());
     this.#timer = new DueTimer(
       options.timers,
@@ -88,13 +83,18 @@ export class SchedulerLoop {
         if (event === 'resume' || event === 'unlock') this.tick('power');
       }),
     ];
-    this.#planAnew(this.#wakeScanAt, 0);
+    const look = this.#clockWatch.look(this.#wakeScanAt);
+    if (look && 'is' in look) this.#goOnBehind(look);
+    else this.#planAnew(this.#wakeScanAt, 0);
     this.#announcer.announce(wakes.dueAgents(this.#wakeScanAt));
     this.tick('start');
   }
 
   async stop(): Promise<void> {
-    if (this.#running) this.#leaveNextDue();
+    if (this.#running) {
+      this.#leaveNextDue();
+      guarded(this.services.log, 'time of the end not noted', () => this.#clockWatch.write());
+    }
     this.#running = false;
     this.#timer.stop();
     for (const unsubscribe of this.#subscriptions.splice(0)) unsubscribe();
@@ -125,7 +125,7 @@ export class SchedulerLoop {
 
     const { clock, wakes } = this.services;
     const now = clock.now();
-    this.#latest = Math.max(this.#latest, now);
+    this.#clockWatch.note(now);
     this.#wakeScanAt = Math.min(this.#wakeScanAt, now);
     this.#dueAt = Math.min(this.#nextScheduleAt(now), wakes.nextDueAfter(this.#wakeScanAt) ?? never);
     this.#report(this.#dueAt);
@@ -157,9 +157,9 @@ export class SchedulerLoop {
       log.info('scheduler: clock jump detected', { driftMs });
       this.#beginSettling();
     }
-    const backMs = this.#latest - now;
-    this.#latest = now;
-    if (backMs > clockJumpMs) this.#planAnew(now - clockJumpMs, backMs);
+    const look = this.#clockWatch.look(now);
+    if (look && 'was' in look) this.#planAnew(look.since, look.byMs);
+    else if (look) this.#goOnBehind(look);
     this.#fireDue(now);
     this.#announcer.announce(wakes.dueBetween(this.#wakeScanAt, now));
     this.#wakeScanAt = now;
@@ -177,16 +177,34 @@ export class SchedulerLoop {
     this.#jobs.planAnew();
   }
 
+  /** Until the clock is right again, what is planned waits, and only what people wait for goes by what it shows. */
+  #goOnBehind({ byMs }: { byMs?: number }): void {
+    if (byMs === undefined) return;
+    const { accounts, clock, log, wakes } = this.services;
+    log.info('scheduler: the clock went back by days', { byMs });
+    const soon = clock.now() + byMs + hourMs;
+    guarded(log, 'wakes not planned anew', () => wakes.clockSetBack(byMs, soon));
+    guarded(log, 'rests of accounts not planned anew', () => accounts.clockSetBack(byMs));
+    this.#jobs.planAnew();
+  }
+
   #fireDue(now: number): void {
     this.#firing = true;
     try {
-      this.#stuck = !this.#due.fireDue(now, this.#isSettling(now) ? this.#meanwhile() : 'all');
+      this.#stuck = !this.#due.fireDue(now, this.#groupToFire(now));
     } finally {
       this.#firing = false;
     }
   }
 
+  #groupToFire(now: number): ScheduleGroup {
+    if (this.#clockWatch.doubtedUntil(now) !== undefined) return 'none';
+    return this.#isSettling(now) ? this.#meanwhile() : 'all';
+  }
+
   #nextScheduleAt(now: number): number {
+    const doubtedUntil = this.#clockWatch.doubtedUntil(now);
+    if (doubtedUntil !== undefined) return Math.max(this.store.nextAt() ?? never, doubtedUntil);
     const next = this.#isSettling(now)
       ? Math.min(
           this.store.nextAt(this.#meanwhile()) ?? never,

@@ -116,6 +116,33 @@ test.each([
   expect(posted()).toHaveLength(3);
 });
 
+test('a start with an empty battery, some hours before the clock is right, repeats neither messages nor rings', async () => {
+  const { services, scheduler, clock, timers, post, posted, wakes, agentId, chatId } = await testScheduler();
+  post({ everyMs: hourMs, catchUp: 'all' });
+  await timers.pass(2.5 * hourMs);
+  const { tasks } = services;
+  const ringedAt = clock.now();
+  const { id } = tasks.create({ title: 'Call Max', assigneeKind: 'human', at: ringedAt, createdBy: 'human' });
+  tasks.emit(tasks.mutate(id, ({ ledger }) => void Object.assign(ledger, { ringedAt })));
+  wakes.wake({
+    wokenBy: ownersWords,
+    agentId,
+    conversationId: chatId,
+    reason: 'retry',
+    dueAt: clock.now() + 5 * minuteMs,
+  });
+  await scheduler.stop();
+  const byMs = clock.now();
+  clock.advance(-byMs);
+  scheduler.start();
+  await timers.pass(10 * minuteMs);
+  expect(wakes.pending()).toBe(0);
+  await timers.pass(3 * hourMs);
+  clock.advance(byMs);
+  await timers.pass(5 * minuteMs);
+  expect([posted().length, tasks.get(id)?.ledger.ringedAt]).toEqual([5, ringedAt]);
+});
+
 test('a start after the clock was put right plans anew what the wrong one had put off', async () => {
   const { scheduler, clock, timers, remind, woken } = await testScheduler();
   remind({ everyMs: dayMs });

@@ -177,9 +177,12 @@ export class WakeQueue {
     });
   }
 
-  /** The clock was ahead and went back by `ms`: what it had let come in or put off would wait for the time it showed. */
-  clockSetBack(ms: number): void {
-    for (const change of this.#store.bringForward(ms, this.clock.now())) this.#changed(change);
+  /**
+   * The clock went back by `ms`: what came in or was put off before would wait for the time that it had shown. `upTo`: what was
+   * due later than that waits for it.
+   */
+  clockSetBack(ms: number, upTo = Number.MAX_SAFE_INTEGER): void {
+    for (const change of this.#store.bringForward(ms, this.clock.now(), upTo)) this.#changed(change);
   }
 
   onChange(listener: (change: WakeChange) => void): () => void {

@@ -181,10 +181,12 @@ export class WakeStore {
   }
 
   /** Moves what is due later by `ms`, or by as much as it was made at a time still to come. Gives those that moved. */
-  bringForward(ms: number, now: number): { agentId: string; dueAt: number }[] {
+  bringForward(ms: number, now: number, upTo: number): { agentId: string; dueAt: number }[] {
     const sql = `UPDATE wakes SET due_at = MAX(:now, due_at - MAX(:ms, created_at - :now)), created_at = MIN(:now, created_at)
-      WHERE ${waiting} AND due_at > :now AND MAX(:ms, created_at - :now) > 0 RETURNING agent_id, due_at`;
-    return this.db.all(sql, { ms, now }).map((row) => ({ agentId: String(row.agent_id), dueAt: Number(row.due_at) }));
+      WHERE ${waiting} AND due_at > :now AND due_at <= :upTo AND MAX(:ms, created_at - :now) > 0 RETURNING agent_id, due_at`;
+    return this.db
+      .all(sql, { ms, now, upTo })
+      .map((row) => ({ agentId: String(row.agent_id), dueAt: Number(row.due_at) }));
   }
 
   nextDueAfter(time: number): number | undefined {

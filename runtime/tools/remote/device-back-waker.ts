@@ -85,7 +85,7 @@ export class DeviceBackWaker {
 
   #recentWakes(deviceId: string): number {
     const series = this.#series.get(deviceId);
-    return series && this.services.clock.now() - series.last < seriesMs ? series.wakes : 0;
+    return series && Math.abs(this.services.clock.now() - series.last) < seriesMs ? series.wakes : 0;
   }
 }
 

@@ -279,7 +279,7 @@ class WindowSizes {
 
   get(key: string): number | undefined {
     const known = this.#learned.get(key);
-    return known && this.clock.now() - known.at < hourMs ? known.tokens : undefined;
+    return known && Math.abs(this.clock.now() - known.at) < hourMs ? known.tokens : undefined;
   }
 
   learn(key: string, tokens: number): void {

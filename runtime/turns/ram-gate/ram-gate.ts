@@ -145,7 +145,8 @@ export class RamGate {
   #reserved(reading: RamReading): number {
     const now = this.options.now();
     return (
-      [...this.#admitted.values()].filter(({ at }) => now - at < reservationMs).length * reservationPerTurn(reading)
+      [...this.#admitted.values()].filter(({ at }) => Math.abs(now - at) < reservationMs).length *
+      reservationPerTurn(reading)
     );
   }
 

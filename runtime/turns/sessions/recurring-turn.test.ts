@@ -108,7 +108,7 @@ test('on a task, it is shown all once work went on in between', async () => {
 });
 
 test.each([
-  ['comes once', { spec: { at: Date.parse('2036-01-01') } }, 520 * weekMs],
+  ['comes once', { spec: { at: Date.parse('2026-03-30') } }, 4 * weekMs],
   ['comes minutes after the talk', { spec: { everyMs: 5 * minuteMs } }, 5 * minuteMs],
   ['comes with a word of the person', {}, weekMs, 'And order 6?'],
 ])('a note is shown all when it %s', async (_, schedule, afterMs, word?: string) => {

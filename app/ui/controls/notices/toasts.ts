@@ -37,9 +37,16 @@ let lastId = 0;
 /** A time of 0 keeps the toast until it is dismissed. */
 export function showToast(toast: Omit<Toast, 'id'>, ms = usualMs): void {
   const id = ++lastId;
-  if (toast.tag) closeToasts(({ tag }) => tag === toast.tag);
+  closeToasts((shown) => (toast.tag ? shown.tag === toast.tag : repeats(toast, shown)));
   toastList.value = [...toastList.peek(), { ...toast, id }];
   if (ms > 0) setTimeout(() => dismissToast(id), ms);
+}
+
+/** Each action is about its own case, whatever the words. */
+function repeats(toast: Omit<Toast, 'id'>, shown: Toast): boolean {
+  const said = ({ title, body, conversationId, taskId, route: place }: Omit<Toast, 'id'>) =>
+    JSON.stringify([title, body, conversationId, taskId, place]);
+  return !shown.action && !shown.onDismiss && said(toast) === said(shown);
 }
 
 /** The title says what did not happen. */

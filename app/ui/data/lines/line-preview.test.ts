@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest';
+import type { Agent } from '../../../../common/records/agent.ts';
 import { dayMs } from '../../../../common/time/durations.ts';
 import { sampleLine } from '../../../../tests/support/sample-line.ts';
+import { agentList } from '../organisation.ts';
 import { linePreview, lineSummary } from './line-preview.ts';
 
 test.each([
@@ -21,6 +23,12 @@ test.each([
   ['failed', { error: 'The key is refused' }, 'The key is refused'],
   ['failed', { error: 'It broke.', nextTry: Date.now() - 1 }, 'It broke. It is tried again.'],
   ['failed', { error: 'It broke.', nextTry: Date.now() + dayMs }, /^It broke\. Next try \d+ \w+ \d\d:\d\d\.$/],
-] as const)('an answer that was %s before its first word shows so in the list of chats', (state, meta, text) => {
-  expect(lineSummary(sampleLine(1, { body: '', state, meta }), 120)).toMatch(text);
-});
+  ['failed', { error: 'It broke.', nextTry: Date.now() - 1 }, 'It broke.', 'archived'],
+] as const)(
+  'an answer that was %s before its first word shows so in the list of chats',
+  (state, meta, text, authorId?: string) => {
+    agentList.value = [{ id: 'archived', archivedAt: 1 } as Agent];
+    const shown = lineSummary(sampleLine(1, { body: '', state, meta, ...(authorId && { authorId }) }), 120);
+    expect(shown).toEqual(typeof text === 'string' ? text : expect.stringMatching(text));
+  },
+);

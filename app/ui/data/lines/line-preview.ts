@@ -3,6 +3,7 @@ import { brief } from '../../../../common/text/cut-text.ts';
 import { markdownRuler } from '../../../../common/text/markdown-ruler.ts';
 import { timeOrDayTime } from '../../../../common/time/format-time.ts';
 import { pageNow } from '../../foundation/minute-clock.ts';
+import { allAgentsById } from '../organisation.ts';
 import { hiddenKeys } from './hidden-keys.ts';
 import type { Line } from './line.ts';
 
@@ -36,10 +37,11 @@ export function lineSummary(line: Line, length: number): string {
 }
 
 /** Of an answer that did not come to its end; empty for any other line. */
-export function brokenOffText({ state, meta }: Pick<Line, 'state' | 'meta'>): string {
+export function brokenOffText({ authorId, state, meta }: Pick<Line, 'authorId' | 'state' | 'meta'>): string {
   if (state !== 'failed' && state !== 'stopped') return '';
   const { error = state === 'failed' ? 'Failed' : 'Stopped', nextTry } = meta;
-  if (!nextTry) return error;
+  const isGone = allAgentsById.value.get(authorId)?.archivedAt !== undefined;
+  if (!nextTry || isGone) return error;
   // Its time passes without it while the app is closed or the agent is paused.
   const now = pageNow();
   return `${error} ${nextTry > now ? `Next try ${timeOrDayTime(nextTry, undefined, now)}.` : 'It is tried again.'}`;

@@ -75,7 +75,7 @@ export class VoiceCommands {
     });
     const added = Math.max(0, stops.length - this.#counted);
     this.#counted = Math.max(this.#counted, stops.length);
-    this.#said = [...this.#said, ...Array<number>(added).fill(now)].filter((at) => now - at <= twiceWithinMs);
+    this.#said = [...this.#said, ...Array<number>(added).fill(now)].filter((at) => Math.abs(now - at) <= twiceWithinMs);
     return this.#said.length >= 2;
   }
 }

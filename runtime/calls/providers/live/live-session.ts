@@ -323,7 +323,7 @@ class ControlLine {
 
   #connect(): void {
     const now = this.services.clock.now();
-    this.#tries = [...this.#tries.filter((at) => now - at < triesWithinMs), now];
+    this.#tries = [...this.#tries.filter((at) => Math.abs(now - at) < triesWithinMs), now];
     let socket: WebSocket;
     try {
       socket = dialProvider(this.services, this.url, this.pass.headers);

@@ -68,7 +68,7 @@ export class ImapLoginGuard {
   /** Lets a stopped guard try once more, at most every ten minutes. */
   grant(): void {
     const now = this.clock.now();
-    if (this.#failed < maxRefused || now - this.#granted < grantEveryMs) return;
+    if (this.#failed < maxRefused || Math.abs(now - this.#granted) < grantEveryMs) return;
     this.#granted = now;
     this.#failed = maxRefused - 1;
   }

@@ -30,7 +30,7 @@ export function mayBeCircle(services: Needs, appId: string, address: string): bo
 
 function exchangesWith({ kv, clock }: Needs, appId: string, address: string): number {
   const last = kv.get<Exchange>(namespace, keyOf(appId, address));
-  return last && clock.now() - last.at < soonMs ? last.count : 0;
+  return last && Math.abs(clock.now() - last.at) < soonMs ? last.count : 0;
 }
 
 function keyOf(appId: string, address: string): string {

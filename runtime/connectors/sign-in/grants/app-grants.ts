@@ -106,7 +106,8 @@ export class AppGrants {
     if (!grant) return undefined;
     const usable = this.#usable(appId, grant);
     if (usable) return usable;
-    if (!grant.refresh && isPast(grant.expiresAt, this.context.clock.now())) this.#lose(appId, grant);
+    // It stays: a clock that is ahead ends it only until it is put right.
+    if (!grant.refresh && isPast(grant.expiresAt, this.context.clock.now())) throw new ReconnectNeeded();
     const token = await this.#readToken(grant).catch((error) => {
       if (!(error instanceof OstrelError)) throw error;
       // A vault that cannot be opened just now may open again; the token in it still holds.

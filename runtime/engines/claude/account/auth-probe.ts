@@ -54,7 +54,7 @@ export class ClaudeAuthProbe {
 
   async probe(program: CliExecutable, account: Account): Promise<ProbeAnswer> {
     const known = this.#of(account);
-    if (known.probe && this.options.clock.now() - known.probe.at < throttleMs) return known.probe.answer;
+    if (known.probe && Math.abs(this.options.clock.now() - known.probe.at) < throttleMs) return known.probe.answer;
     known.running ??= this.#probe(program, account, known).finally(() => (known.running = undefined));
     return known.running;
   }

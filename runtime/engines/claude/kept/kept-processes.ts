@@ -39,7 +39,7 @@ export class KeptProcesses {
   }
 
   closeIdle(ms = minuteMs): number {
-    const idle = this.#live().filter(({ busy, usedAt }) => !busy && this.options.clock.now() - usedAt >= ms);
+    const idle = this.#live().filter(({ busy, usedAt }) => !busy && Math.abs(this.options.clock.now() - usedAt) >= ms);
     for (const kept of idle) kept.close();
     return idle.length;
   }

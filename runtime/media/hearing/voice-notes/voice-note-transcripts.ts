@@ -115,7 +115,7 @@ export class VoiceNoteTranscripts {
       const file = this.#recordingOf(line);
       if (!file) continue;
       markUnheard(this.services, line.id, file.fileId);
-      if (clock.now() - line.createdAt <= resumeWithinMs) void this.#hear(this.#noteOf(line, file), 0);
+      if (Math.abs(clock.now() - line.createdAt) <= resumeWithinMs) void this.#hear(this.#noteOf(line, file), 0);
     }
   }
 

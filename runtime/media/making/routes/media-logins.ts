@@ -1,5 +1,6 @@
 import { attempt } from '../../../../common/attempt.ts';
 import { billingClass } from '../../../../common/models/accounts/billing-class.ts';
+import { stateAt } from '../../../../common/models/accounts/blocked.ts';
 import { allowedAccounts } from '../../../../common/models/accounts/paid-use.ts';
 import { type LoginMediaOption, loginMediaOptions } from '../../../../common/models/login-media-options.ts';
 import type { ModelUse } from '../../../../common/models/model-uses.ts';
@@ -56,9 +57,13 @@ function agyPlanAccount(services: Services): Account | undefined {
 }
 
 function planAccount({ accounts, settings, clock }: Services, engine: 'codex' | 'acp', provider: string) {
-  return allowedAccounts(settings, accounts.candidates(engine), clock.now()).find(
+  const now = clock.now();
+  return allowedAccounts(settings, accounts.candidates(engine), now).find(
     (account) =>
-      account.provider === provider && account.enabled && account.state === 'ok' && billingClass(account) === 'plan',
+      account.provider === provider &&
+      account.enabled &&
+      stateAt(account, now) === 'ok' &&
+      billingClass(account) === 'plan',
   );
 }
 

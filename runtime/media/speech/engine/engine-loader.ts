@@ -39,7 +39,7 @@ export class EngineLoader {
   async loadSpeechEngine(): Promise<{ engine: EngineProcess; tagsSounds: boolean }> {
     const { paths, clock, log } = this.services;
     const last = this.#lastLoad;
-    if (typeof last === 'object' && clock.now() - last.at < failureKeptMs) throw last.error;
+    if (typeof last === 'object' && Math.abs(clock.now() - last.at) < failureKeptMs) throw last.error;
     if (this.#stopped) throwUnavailable(notLoadedText);
     let engine: EngineProcess | undefined;
     try {

@@ -114,7 +114,7 @@ async function downloadSpeechModel(model: InstallableModel, have: number, option
         done += chunk.length;
         if (done > download.bytes) break;
         await file.writeFile(chunk);
-        if (clock.now() - reportedAt >= reportEveryMs) report();
+        if (Math.abs(clock.now() - reportedAt) >= reportEveryMs) report();
       }
     } finally {
       await file.close();

@@ -129,7 +129,8 @@ export class SubconsciousMind {
   #reusable(key: string): AgentMind | undefined {
     const mind = this.#live.get(key);
     if (!mind) return undefined;
-    const isWarm = mind.lines === 0 || this.services.clock.now() - mind.lastAt <= cacheLife(this.services, mind.by).ms;
+    const isWarm =
+      mind.lines === 0 || Math.abs(this.services.clock.now() - mind.lastAt) <= cacheLife(this.services, mind.by).ms;
     if (isWarm && mind.tokens < maxTokens) return mind;
     this.#drop(mind);
     return undefined;

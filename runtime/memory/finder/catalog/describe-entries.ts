@@ -43,5 +43,5 @@ export async function describeEntries(
 
 /** All of the person's PCs have the file: two descriptions would be paid for, and stand beside each other as two versions. */
 function isLeftToLeader({ pcs, clock }: Services, { writable, skill }: KnowledgeEntry): boolean {
-  return writable === true && pcs.leader() !== undefined && clock.now() - (skill?.updatedAt ?? 0) < dayMs;
+  return writable === true && pcs.leader() !== undefined && (skill?.updatedAt ?? 0) > clock.now() - dayMs;
 }

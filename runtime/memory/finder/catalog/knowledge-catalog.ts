@@ -58,7 +58,7 @@ export class KnowledgeCatalog {
     if (this.#sync) return this.#sync;
     const home = agentCore.homes.usable(agentId);
     const isNewProject = home !== undefined && !this.#describedProjects.has(projectPrefix(home));
-    if (!this.#dirty && !isNewProject && clock.now() - this.#lastSync < syncEveryMs) return Promise.resolve();
+    if (!this.#dirty && !isNewProject && Math.abs(clock.now() - this.#lastSync) < syncEveryMs) return Promise.resolve();
     [this.#dirty, this.#lastSync] = [false, clock.now()];
     if (home) this.#describedProjects.add(projectPrefix(home));
     const dropEntries = () => (this.#skills = undefined);

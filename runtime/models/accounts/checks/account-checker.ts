@@ -1,4 +1,5 @@
 import { backoffDelay, backoffTable } from '../../../../common/backoff.ts';
+import { clamp } from '../../../../common/clamp.ts';
 import { dropUndefined } from '../../../../common/columns.ts';
 import { errorText } from '../../../../common/errors.ts';
 import { shortAccountNames } from '../../../../common/models/accounts/account-labels.ts';
@@ -151,8 +152,8 @@ export class AccountChecker {
     const all = this.accounts.list();
     const times = all.filter(isWatched).map((account) => this.#dueAt(account, all));
     if (times.length === 0) return;
-    const next = Math.min(...times, this.#work.endsAt(now) ?? Infinity, now + idleIntervalMs);
-    this.#timer = this.timers.set(() => this.#guarded(() => this.activity()), Math.max(1, next - now));
+    const next = Math.min(...times, this.#work.endsAt(now) ?? Infinity);
+    this.#timer = this.timers.set(() => this.#guarded(() => this.activity()), clamp(next - now, 1, idleIntervalMs));
   }
 
   async #run({ id, background, details }: CheckRequest): Promise<void> {

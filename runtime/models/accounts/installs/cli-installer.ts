@@ -53,7 +53,7 @@ export class CliInstaller {
     const { clock, log } = accounts.services;
     if (this.#running.has(provider)) return;
     const last = this.#tries.get(provider);
-    if (last && clock.now() - last.endedAt < backoffDelay(last.count, backoffTable.work)) return;
+    if (last && Math.abs(clock.now() - last.endedAt) < backoffDelay(last.count, backoffTable.work)) return;
 
     const tries = { count: (last?.count ?? 0) + 1, endedAt: clock.now() };
     this.#tries.set(provider, tries);

@@ -77,5 +77,5 @@ function stuckSince(task: Task, now: number): number | undefined {
   if (task.assigneeKind === 'team') return task.createdAt;
   if (isPaused(task)) return task.waitingOn?.since;
   const since = standsStillSince(task);
-  return now - since < stuckAfterMs.shown ? undefined : since;
+  return since > now - stuckAfterMs.shown ? undefined : since;
 }

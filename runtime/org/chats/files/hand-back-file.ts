@@ -27,7 +27,7 @@ export function handBackFile(services: Services, request: HandBack, limits = app
   const { fileId } = request;
   if (!isFileId(fileId)) rejectParam('fileId', 'a file id');
   const file = guarded(services.log, 'mini-app file not looked up', () => services.files.get(fileId));
-  const fresh = file !== undefined && services.clock.now() - file.createdAt <= limits.freshMs;
+  const fresh = file !== undefined && Math.abs(services.clock.now() - file.createdAt) <= limits.freshMs;
   try {
     requireOpenAppTodo(services, request);
     return countFile(services, request, file ?? throwNotFound('File', { fileId }), fresh, limits);

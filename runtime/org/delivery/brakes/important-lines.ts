@@ -24,7 +24,7 @@ export class ImportantLineLimiter {
     const key = `${isPersonId(line.authorId) ? 'people' : line.conversationId}\0${line.authorId}`;
     const now = this.services.clock.now();
     const before = this.#authors.get(key);
-    const times = [...(before?.times.filter((time) => now - time < windowMinutes * minuteMs) ?? []), now];
+    const times = [...(before?.times.filter((time) => Math.abs(now - time) < windowMinutes * minuteMs) ?? []), now];
     const braked = times.length > maxLines;
     this.#authors.set(key, { times: times.slice(-maxLines), braked });
     if (!braked) return true;

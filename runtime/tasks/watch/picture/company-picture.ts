@@ -54,7 +54,7 @@ export async function writeCompanyPicture(
   if (!services.pcs.keepsCompanyDuties()) return 'skipped';
   const now = services.clock.now();
   const stored = readCompanyPicture(services.paths.data);
-  const previous = stored && now - stored.through <= staleAfterMs ? stored : undefined;
+  const previous = stored && Math.abs(now - stored.through) <= staleAfterMs ? stored : undefined;
   const span = readableSpan(services, previous?.through ?? now - (stored ? staleAfterMs : firstLooksBackMs), now);
   const looked = { at: now, through: span.through };
 

@@ -211,7 +211,7 @@ function similarLines(services: Services, task: Task, targets: RouterTarget[], i
 
 function pictureSection({ paths, clock }: Services, room: number): string {
   const picture = readCompanyPicture(paths.data);
-  if (!picture || clock.now() - picture.at > pictureFreshMs || room <= minPictureChars) return '';
+  if (!picture || Math.abs(clock.now() - picture.at) > pictureFreshMs || room <= minPictureChars) return '';
   return `\n\n## The company now\n${cutText(picture.text, Math.min(maxPictureChars, room))}`;
 }
 

@@ -1,7 +1,7 @@
 import './account-row.css';
 import { useEffect, useRef, useState } from 'preact/hooks';
 import { isPaidApiAccount } from '../../../../../common/models/accounts/billing-class.ts';
-import { isOutOfReach, lacksCredit } from '../../../../../common/models/accounts/blocked.ts';
+import { isOutOfReach, lacksCredit, stateAt } from '../../../../../common/models/accounts/blocked.ts';
 import { creditWords } from '../../../../../common/models/accounts/credit-words.ts';
 import { fullWindowsReset } from '../../../../../common/models/accounts/usage-windows.ts';
 import { isCliProvider, ownHomeProvider } from '../../../../../common/models/coding-agents.ts';
@@ -30,6 +30,7 @@ import { useNow } from '../../../controls/use-now.ts';
 import { modelList, newKeyWanted, signInFailures } from '../../../data/models.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import { canCall } from '../../../foundation/link/session.ts';
+import { pageNow } from '../../../foundation/minute-clock.ts';
 import { pcText } from '../../../foundation/pc-text.ts';
 import { changeSecretValue } from '../../../secrets/change-secret-value.ts';
 import {
@@ -152,7 +153,7 @@ function ActionSlot(controls: AccountControls) {
   if (!account.enabled) return action('Switch on', () => changeAccount(account, { enabled: true }));
   if (needsSignIn(account)) return action('Sign in', () => signInAccount(account));
   const mayAnswerAgain = account.auth === 'cli' ? ['error', 'unreachable'] : ['error', 'unreachable', 'cooling'];
-  if (mayAnswerAgain.includes(account.state) && canCall('accounts.check')) {
+  if (mayAnswerAgain.includes(stateAt(account, pageNow())) && canCall('accounts.check')) {
     return action('Check again', () => rpc.call('accounts.check', { id: account.id }));
   }
   return isChatGptPlanLogin(account) ? <ResetButton {...controls} /> : null;

@@ -1,4 +1,10 @@
-import { accountReady, isOutOfReach, lacksCredit, noModelYet } from '../../../../../common/models/accounts/blocked.ts';
+import {
+  accountReady,
+  isOutOfReach,
+  lacksCredit,
+  noModelYet,
+  stateAt,
+} from '../../../../../common/models/accounts/blocked.ts';
 import { fullWindowsReset } from '../../../../../common/models/accounts/usage-windows.ts';
 import { isLocalProvider } from '../../../../../common/models/providers.ts';
 import type { Account, AccountState } from '../../../../../common/records/account.ts';
@@ -28,15 +34,16 @@ export function stateLabel(account: Account, now = pageNow()): string {
   if (reset) return reset;
   const atLimit = account.limits?.windows.some((window) => percentLeft(window, now) === 0);
   if (account.state === 'unreachable' && !isLocalProvider(account.provider)) return 'Not reachable';
+  const state = stateAt(account, now);
   const isBrief = (account.coolingUntil ?? now) - now < hourMs;
-  return account.state === 'cooling' && !atLimit && isBrief ? 'Paused briefly' : stateLooks[account.state].label;
+  return state === 'cooling' && !atLimit && isBrief ? 'Paused briefly' : stateLooks[state].label;
 }
 
 export function stateTone(account: Account, now: number): Tone {
   if (!account.enabled) return account.hold?.reason === 'billing' ? 'error' : 'default';
-  if (lacksModel(account)) return 'warn';
+  if (lacksModel(account) || lacksCredit(account)) return 'warn';
   const held = accountReady(account) && fullWindowsReset(account.limits, now) !== undefined;
-  return stateLooks[held ? 'cooling' : account.state].tone;
+  return stateLooks[held ? 'cooling' : stateAt(account, now)].tone;
 }
 
 function lacksModel({ state, checkMessage }: Account): boolean {

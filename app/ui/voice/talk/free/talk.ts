@@ -128,14 +128,14 @@ class SpokenReplies {
    * Gives the text that the line adds. An answer of the free voice is read while it is written. A line that was finished
    * before the person listened is not read because it changes.
    */
-  take({ id, body, state, meta }: Message, isNew: boolean): string {
+  take({ id, authorId, body, state, meta }: Message, isNew: boolean): string {
     const isStreaming = state === 'streaming';
     const known = this.#replies.get(id) ?? { text: '', isOver: !isNew && !isStreaming, stretch: 1 };
     this.#replies.set(id, known);
     keepNewest(this.#replies, kept);
     if (known.isOver) return '';
     known.isOver = !isStreaming;
-    const failure = meta.error ? brokenOffText({ state, meta }) : failedText;
+    const failure = meta.error ? brokenOffText({ authorId, state, meta }) : failedText;
     const words = state === 'failed' ? failure : speakableWords(state === 'stopped' ? '' : withAsksSaid(body));
     const text = readablePart(words);
     const sayable = !isStreaming ? text : meta.call?.voice === 'talker' ? speakablePrefix(text) : '';
