@@ -1,6 +1,7 @@
 import { eachField } from '../../columns.ts';
 import { isGiven, isPlainObject, type JsonObject } from '../../json.ts';
-import type { BlockWarning, ChoiceOption } from '../block.ts';
+import { meantWord } from '../../text/usual-words.ts';
+import { type BlockWarning, type ChoiceOption, stepStatuses } from '../block.ts';
 import { uiLimits } from '../limits.ts';
 import { readAmount } from '../values/amounts.ts';
 import { parseCues } from '../values/cues.ts';
@@ -54,7 +55,8 @@ export function checklist(block: Draft<'checklist'>, source: JsonObject): Normal
     typeof written === 'string' ? written.split(/[\r\n]+/).map((line) => line.replace(listMarker, '')) : written;
   const items = objectList(entries, 'text').map((entry) => ({
     text: firstText(entry, ['text', 'label', 'title']) ?? '',
-    done: looseBoolean(entry.done ?? entry.checked) === true,
+    done:
+      looseBoolean(entry.done ?? entry.checked) ?? meantWord(scalarText(entry.status) ?? '', stepStatuses) === 'done',
   }));
   return { items: items.filter(({ text }) => text) };
 }

@@ -71,7 +71,7 @@ async function runSteps(call: ToolCall, journal: CallJournal): Promise<ToolCallR
   refuseUnheard(context);
   if (!tool) refuse(`Unknown tool "${cutText(name, 100)}". tools.find finds the tools I have.`);
   refuseIf(whyClosed(tool, context));
-  const checked = checkArguments(tool, call.args);
+  const { args: checked, note: leftOut } = checkArguments(tool, call.args);
   const masked = maskArguments(services, tool, checked);
   // Such a call writes for people: into a to-do, a note, a chat.
   const isForPeople = tool.does === 'adds';
@@ -116,7 +116,7 @@ async function runSteps(call: ToolCall, journal: CallJournal): Promise<ToolCallR
     const passed = await ask(effect, pc.name);
     journal.start({ ...effect, external: true });
     call.onRun();
-    return callOnOtherPc(pc, name, { ...args, waitFor }, passed, context);
+    return withLine(await callOnOtherPc(pc, name, { ...args, waitFor }, passed, context), leftOut);
   }
 
   if (!worksHere(services, tool, services.modes.get(context.mode))) refuse(whyToolUnavailable(services, tool));
@@ -131,7 +131,7 @@ async function runSteps(call: ToolCall, journal: CallJournal): Promise<ToolCallR
   journal.start(effect);
   call.onRun();
   const output = await runTool(tool, args, Object.assign(tool.waits ? call.waiting() : context, { yes }));
-  return withLine(withLine(output, await waitAfter?.(output, call.waiting())), note);
+  return [await waitAfter?.(output, call.waiting()), leftOut, note].reduce(withLine, output);
 }
 
 /** Another PC or company has said it of its own tools, and what strangers wrote sends nobody anywhere. */
