@@ -79,8 +79,14 @@ function resolveMemberId(context: NamingContext, given: string): string | Unreso
   const madeUpId = idLike.exec(name)?.[1]?.replace(/[_-]/g, ' ');
   const matches = madeUpId ? matchByName(agents, madeUpId) : matchByName([...person, ...people, ...agents], name);
   const [first, second] = matches;
+  if (!first && isPersonWord(name)) return humanId;
   if (!first) return { refused: `Nobody is called "${name}". Who I can name: ${whoCanBeNamed(context)}.` };
   return second ? { refused: severalText(name, matches), isSeveral: true } : first.id;
+}
+
+/** What the owner is called in all that agents read. */
+export function isPersonWord(said: string): boolean {
+  return /^(?:the )?person$/i.test(said.trim());
 }
 
 /** In a turn for others, the agent's own team is theirs to work with, but not to be told of. */

@@ -156,6 +156,13 @@ export class TasksRepo {
     return this.#tasks(`${ownedByAgent} AND ${isOpen} ORDER BY ${inOrder(workOrder)}`, { agentId });
   }
 
+  /** The open work of this title. One that ends with "…" was cut. */
+  openCalled(title: string): Task[] {
+    const start = title.endsWith('…') ? title.slice(0, -1) : undefined;
+    const isCalled = start ? 'substr(t.title, 1, length(:said))' : 't.title';
+    return this.#tasks(`${isCalled} = :said COLLATE NOCASE AND ${isOpen}`, { said: start || title });
+  }
+
   /** The ids of the waiting tasks that depend on the given task. */
   waitingBehind(id: string): string[] {
     const sql = `SELECT id FROM tasks WHERE status = 'waiting' AND (instr(depends_on, :id) OR instr(waiting_on, :id))

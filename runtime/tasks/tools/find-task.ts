@@ -1,4 +1,5 @@
-import { OstrelError } from '../../../common/errors.ts';
+import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
+import { severalText } from '../../../common/named.ts';
 import type { Task, TaskView } from '../../../common/records/task.ts';
 import { isClosedStatus, rootTaskId } from '../../../common/tasks/task-state.ts';
 import { quoted } from '../../../common/text/wording.ts';
@@ -9,11 +10,30 @@ const maxNamed = 5;
 
 export function findTask(context: ToolContext, given: string | undefined): Shown<TaskView> {
   const id = given?.trim();
-  const task = id && context.services.tasks.get(id);
-  const seen = context.reader.task(task || undefined);
+  const task = id ? (context.services.tasks.get(id) ?? calledTask(context, id)) : undefined;
+  const seen = context.reader.task(task);
   if (seen) return seen;
   if (task) throw new OstrelError('forbidden', `${context.reader.why}. Not ${task.id}.`);
   throw new OstrelError('not_found', `${missingText(context, id)} ${openWorkLine(context)}`);
+}
+
+/** By its title, or by the id beside it: agents read both together. */
+function calledTask({ services, reader }: ToolContext, said: string): TaskView | undefined {
+  const named = reader.tasks(services.tasks.repo.openCalled(unquoted(said)));
+  if (named.length > 1)
+    throwBadRequest(
+      severalText(
+        said,
+        named.map(({ id, title }) => ({ id, name: title })),
+      ),
+    );
+  const [id, another] = said.match(/\b\d+\.\d+\.\d+\b/g) ?? [];
+  const meant = named[0]?.id ?? (another ? undefined : id);
+  return meant === undefined ? undefined : services.tasks.get(meant);
+}
+
+function unquoted(said: string): string {
+  return said.replace(/^["“„'](.*)["”“']$/, '$1');
 }
 
 function missingText(context: ToolContext, id: string | undefined): string {

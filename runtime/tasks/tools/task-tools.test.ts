@@ -368,3 +368,20 @@ test('a note is listed and cancelled by its owner and their managers alone', asy
   );
   expect((await manager('tasks.remind', { cancel: noteId })).structured).toEqual({ ok: true, cancelled: noteId });
 });
+
+test('work is found by its id, its title or both as agents read them, and never by a guess', async () => {
+  const { services, call, add } = await setUp();
+  const { id } = await add({ title: 'Draft the letter to the market office' });
+  const titles = ['draft the letter to the market office', '"Draft the letter to…"', `"Draft the letter…" (${id})`];
+  for (const [n, said] of titles.entries()) {
+    expect(await call('tasks.update', { id: said, doneWhen: `${n}` })).toMatchObject({ isError: false });
+    expect(services.tasks.require(id).doneWhen).toBe(`${n}`);
+  }
+  await add({ title: 'Draft the letter to the bank' });
+  expect((await call('tasks.update', { id: 'Draft the letter…', doneWhen: 'x' })).text).toMatch(
+    /fits .*: name one by id/,
+  );
+  expect((await call('tasks.update', { id: 'Draft', doneWhen: 'x' })).text).toContain(
+    'No quest or to-do "Draft" for me.',
+  );
+});
