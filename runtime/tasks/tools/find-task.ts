@@ -1,8 +1,11 @@
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import { severalText } from '../../../common/named.ts';
+import { originChatId } from '../../../common/origin.ts';
+import type { Schedule } from '../../../common/records/schedule.ts';
 import type { Task, TaskView } from '../../../common/records/task.ts';
 import { isClosedStatus, rootTaskId } from '../../../common/tasks/task-state.ts';
 import { quoted } from '../../../common/text/wording.ts';
+import { contextChatId, isChatMember } from '../../tools/chat-context.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import type { Shown } from '../../turns/reader/turn-reader.ts';
 
@@ -68,8 +71,23 @@ export function questTarget(context: ToolContext, given: string | undefined): st
   if (given?.trim() === 'none') return undefined;
   if (given?.trim()) return rootTaskId(findTask(context, given));
   const task = turnTask(context);
-  const root = task && context.services.tasks.repo.get(rootTaskId(task));
-  return isClosedStatus(root?.status) ? undefined : root?.id;
+  return task && context.services.tasks.repo.openQuestOf(task);
+}
+
+/**
+ * What a note is about, and in which chat it comes back. What the turn has closed hears no more, unless the agent names it: then
+ * the note goes to its quest, or to where the work was asked for.
+ */
+export function noteTarget(context: ToolContext, about = ''): Pick<Schedule, 'taskId' | 'conversationId'> {
+  const conversationId = contextChatId(context);
+  const given = about.trim();
+  if (given === 'none' || (!given && !context.taskId)) return { conversationId };
+  // When it is unclear whether the turn's task is meant, the agent is made to say.
+  const task = findTask(context, given || turnTask(context)?.id);
+  const quest = isClosedStatus(task.status) && !given ? context.services.tasks.repo.openQuestOf(task) : task.id;
+  if (quest) return { taskId: quest, conversationId };
+  const asked = originChatId(task.origin);
+  return asked && isChatMember(context, asked) ? { conversationId: asked } : { taskId: task.id, conversationId };
 }
 
 function openWorkLine({ services, agent, reader }: ToolContext): string {

@@ -207,6 +207,22 @@ test('a turn that has closed its own to-do adds what follows beside it', async (
   expect((await call('tasks.add', { title: 'Pay Lang', quest: id })).text).toContain('That quest is closed');
 });
 
+test('a note that is set behind the end of a to-do comes back where somebody hears of it', async () => {
+  const { services, ben, chatId, add } = await setUp();
+  const noteAfter = async (taskId: string) => {
+    const { id: runId } = services.runs.start({ agentId: ben, trigger: 'task', taskId });
+    const call = toolsOf(services, ben, { taskId, runId });
+    await call('tasks.update', { status: 'done', result: 'Sent' });
+    const { text } = await call('tasks.remind', { text: 'Did they answer?', at: 'in 3 days' });
+    return services.scheduler.get(JSON.parse(text).noteId);
+  };
+  const quest = await add({ title: 'The market', quest: 'new' });
+  const { id } = await add({ title: 'Send the letter', quest: quest.id });
+  expect(await noteAfter(id)).toMatchObject({ taskId: quest.id });
+  const alone = await noteAfter((await add({ title: 'Write to Lang' })).id);
+  expect([alone?.taskId, alone?.conversationId]).toEqual([undefined, chatId]);
+});
+
 test('a wait is on a member, on tasks, or on the outside with a follow-up', async () => {
   const { add, ida, now, zone } = await setUp();
   const first = await add({ title: 'One', waiting: 'Ida: the figures' });
