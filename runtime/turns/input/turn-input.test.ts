@@ -129,6 +129,19 @@ test('a turn on a task that a restart cut off is told so once', async () => {
   ]);
 });
 
+test('a note on a faulty block is read once, also when a restart cuts off the turn that reads it', async () => {
+  const { chat, say, next, restart, ben } = await testTurns({ engine: { caps: {} } });
+  const chatId = chat([ben]);
+  say(chatId, 'How is it?');
+  await (await next()).end('```ui\n{"type":"steps","items":[{"title":"Saw","status":"skipped"}]}\n```');
+  say(chatId, 'And now?');
+  const fault = /\[ui-note block/g;
+  expect((await next()).text.match(fault)).toHaveLength(1);
+  await restart();
+  const { text, history } = await next();
+  expect(`${text}\n${JSON.stringify(history)}`.match(fault)).toHaveLength(1);
+});
+
 test('a call that has had its effect is known with its result, whenever its turn is cut off', async () => {
   const { services, chat, say, next, crash, ben } = await testTurns({ engine: { caps: {} } });
   addProbe(services, order);

@@ -57,7 +57,7 @@ export async function turnInput(services: Services, turn: Turn): Promise<InputIt
     ...notes.map(({ text, at }) => said(text, at)),
     unknownEffectsText(services, turn),
     effectsApartText(services, turn),
-    ...turn.repairNotes.map((note) => said(note)),
+    ...unreadNotes(services, turn).map((note) => said(note)),
     splitResults(services, turn),
     ...stoppedOnOtherPcs(services, turn),
     stoppedElsewhereText(services, turn),
@@ -70,6 +70,17 @@ export async function turnInput(services: Services, turn: Turn): Promise<InputIt
   // What was deleted while the pictures were made ready is not handed in.
   if (services.ledger.deletions > deletions && !turn.signal.aborted) return turnInput(services, turn);
   return [{ type: 'text', text: text || `I was woken (${turn.work.reason}), and nothing new was said.` }, ...images];
+}
+
+/** A turn that was cut off has left its notes to this one, whose context may still show them. */
+function unreadNotes(services: Services, { work, thread, unfinishedBefore, repairNotes }: Turn): string[] {
+  if (repairNotes.length === 0) return [];
+  const store = services.ledger.store(work.agent.id, thread);
+  const shown = unfinishedBefore
+    .flatMap(({ id }) => store.ofRun(id))
+    .filter(({ kind, state }) => kind === 'message' && state === 'keep')
+    .map(({ itemId }) => store.wording(itemId).text ?? '');
+  return repairNotes.filter((note) => !shown.some((text) => text.includes(note)));
 }
 
 async function readChat(services: Services, turn: Turn) {
