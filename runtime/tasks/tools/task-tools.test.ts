@@ -35,6 +35,7 @@ test('a refused task is not written', async () => {
     [{ for: 'Ida' }, 'A task I give needs doneWhen'],
     [{ for: 'team' }, 'A task I give needs doneWhen'],
     [{ ask: { type: 'confirm' } }, 'The title holds the question, notes the rest.'],
+    [{ notes: 'I order it.', ask: { type: 'confirm' } }, '"I order it." (at least 30 characters)'],
     [{ after: ['9.9.9'] }, 'No quest or to-do "9.9.9" for me.'],
   ] satisfies [JsonObject, string][]) {
     expect((await call('tasks.add', { title: 'Print', ...args })).text).toContain(refusal);
