@@ -4,6 +4,7 @@ import { externalLabel, isExternalId } from '../../common/chats/external-ids.ts'
 import { OstrelError } from '../../common/errors.ts';
 import { humanId, isHumanId, isPersonId, systemId } from '../../common/ids.ts';
 import type { Conversation, Member } from '../../common/records/conversation.ts';
+import { capitalized } from '../../common/text/cut-text.ts';
 import type { Services } from '../services.ts';
 import { colleagueView } from '../visibility/colleague-turn.ts';
 import { isHumanMemberId } from '../visibility/member-ids.ts';
@@ -82,7 +83,7 @@ export function memberIdProblem({ services }: ChatToolContext, id: string): stri
   const colleague = isHumanId(id) && services.people.colleagues().find((one) => one.id === id);
   if (colleague) {
     const person = personName(services);
-    return `${colleague.name} is in the company that ${person} works for, and nothing that I make here gets there: no to-do, ask or chat. ${person} can write to them.`;
+    return `${colleague.name} is in the company that ${person} works for, and nothing that I make here gets there: no to-do, ask or chat. ${capitalized(person)} can write to them.`;
   }
   if (isPersonId(id)) return `${id} is not a person of the organisation (any more).`;
   return services.agents.get(id) ? undefined : `Unknown agent ${id}.`;

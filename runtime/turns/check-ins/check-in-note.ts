@@ -1,4 +1,4 @@
-import { cutText } from '../../../common/text/cut-text.ts';
+import { capitalized, cutText } from '../../../common/text/cut-text.ts';
 import type { OpenLoop } from './open-loops.ts';
 
 export const maxAsks = 3;
@@ -30,7 +30,7 @@ function failureText(error = ''): string {
 function lineText(loops: readonly OpenLoop[]): string | undefined {
   const line = loops.find((loop) => loop.kind === 'line');
   if (!line) return undefined;
-  return `${line.who} wrote to me in ${line.chatId} and my last turn sent no answer: I answer now with a <chat to="${line.chatId}"> block.`;
+  return `${capitalized(line.who)} wrote to me in ${line.chatId} and my last turn sent no answer: I answer now with a <chat to="${line.chatId}"> block.`;
 }
 
 function tasksText(loops: readonly OpenLoop[]): string | undefined {

@@ -15,6 +15,7 @@ import {
   isPaused,
   waitsOnTasks,
 } from '../../../../common/tasks/task-state.ts';
+import { capitalized } from '../../../../common/text/cut-text.ts';
 import { presentTexts } from '../../../../common/text/present-texts.ts';
 import { seeToReached } from '../../../org/taken-back/what-goes-back.ts';
 import { hideQuotedNote } from '../../../org/task-rooms/quotes.ts';
@@ -198,7 +199,7 @@ function whyBack(services: Services, task: Task, end: ReturnEnd, reason?: string
 
 function handoffLine(services: Services, task: Task, by: string, reasons: string | undefined): void {
   const to = holderOf(task);
-  const text = `${memberDisplayName(services, by)} → ${memberDisplayName(services, to)}${reasons ? ` · ${reasons}` : ''}`;
+  const text = `${capitalized(memberDisplayName(services, by))} → ${memberDisplayName(services, to)}${reasons ? ` · ${reasons}` : ''}`;
   services.tasks.line(task, { type: 'handoff', text, details: { from: by, to } }, by);
 }
 

@@ -164,7 +164,7 @@ test('a task changes its shape between agent and person, and a timer stays with 
   tasks.update(id, { private: true }, humanId);
   const back = await tasks.give(id, ben, humanId);
   expect([back.widget, back.private]).toEqual([undefined, undefined]);
-  expect(lines(id)).toEqual(['Paused:Sign', 'Ben → the person', 'the person → Ben']);
+  expect(lines(id)).toEqual(['Paused:Sign', 'Ben → the person', 'The person → Ben']);
 
   const timer = add('Tea', undefined, { widget: { type: 'timer', duration: '5m' } });
   for (const to of [ben, 'team'])
@@ -205,7 +205,7 @@ test('a colleague hears of their work, but never gets a form that asks for a sec
   const { tasks, add, heard, ann } = await testWork();
   const notices = heard('person.notice');
   await tasks.give(add('Call'), ann, humanId);
-  expect(notices).toMatchObject([{ personId: ann, kind: 'todo', title: 'the person: Call' }]);
+  expect(notices).toMatchObject([{ personId: ann, kind: 'todo', title: 'The person: Call' }]);
   const form = add('Key', undefined, { widget: secretForm });
   expect(await refusalOf(() => tasks.give(form, ann, humanId))).toMatchObject({
     code: 'forbidden',
