@@ -13,20 +13,22 @@ interface Checked {
 
 export function checkArguments(tool: ToolDefinition, given: unknown): Checked {
   const { name, inputSchema } = tool;
-  const coerced = coerceToSchema(withPlainId(tool, given ?? {}), inputSchema);
+  const coerced = coerceToSchema(withOwnId(tool, given ?? {}), inputSchema);
   const { args, note } = isPlainObject(coerced) ? withinBounds(tool, coerced) : { args: coerced, note: '' };
   const problems = schemaProblems(args, inputSchema);
   if (problems.length === 0 && isPlainObject(args)) return { args, note };
   throwBadRequest([`Invalid arguments for ${name}:`, ...problems.map((line) => `- ${line}`)].join('\n'));
 }
 
-/** `tasks.add` answers with a `taskId`, which `tasks.update` takes as its `id`. */
-function withPlainId({ name, inputSchema }: ToolDefinition, given: unknown): unknown {
+/** `tasks.add` answers with a `taskId`, which `tasks.update` takes as its `id`; what `agents.update` takes is an `agentId`. */
+function withOwnId({ name, inputSchema }: ToolDefinition, given: unknown): unknown {
   const ownId = `${name.replace(/s?\..*/, '')}Id`;
   const { properties = {} } = inputSchema;
-  if (!isPlainObject(given) || !(ownId in given) || 'id' in given || !properties.id || properties[ownId]) return given;
-  const { [ownId]: id, ...others } = given;
-  return { ...others, id };
+  const [taken, other] = properties.id ? ['id', ownId] : [ownId, 'id'];
+  if (!isPlainObject(given) || !properties[taken] || properties[other] || taken in given || !(other in given))
+    return given;
+  const { [other]: id, ...others } = given;
+  return { ...others, [taken]: id };
 }
 
 /** A number or a yes that a reading tool doesn't take loses nothing, and its answer says where it goes on. */
