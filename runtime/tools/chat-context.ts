@@ -35,7 +35,7 @@ export function contextChatId({ conversationId, split }: ChatToolContext): strin
 /** The given chat, else the run's. */
 export function requireToolChat(context: ChatToolContext, given?: string, { mustBeMember = true } = {}): string {
   const { services, agent, runId } = context;
-  const chatId = given ? chatNamed(services, agent.id, given, runId) : contextChatId(context);
+  const chatId = given ? chatNamed(services, { agentId: agent.id, runId }, given) : contextChatId(context);
   if (!chatId) throw new OstrelError('bad_request', noChatText);
   if (!services.chats.get(chatId)) throw new OstrelError('not_found', `Chat ${chatId} not found.`);
   if (mustBeMember && !isChatMember(context, chatId)) {
