@@ -1,3 +1,5 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { humanId } from '../../../common/ids.ts';
 import type { JsonObject } from '../../../common/json.ts';
@@ -262,6 +264,21 @@ test('what came out of work is taken only with its end', async () => {
   );
   expect(services.tasks.require(id)).toMatchObject({ title: 'Print', status: 'open' });
   expect(await update({ result: ' ', evidence: [], quiet: true })).toContain('"ok":true');
+});
+
+test('what shows a result may be named alone', async () => {
+  const { services, call, add } = await setUp();
+  const path = join(services.paths.workspace, 'offer.md');
+  writeFileSync(path, 'Offer');
+  const { id } = await add({ title: 'Write the offer' });
+  const evidence = ['offer.md', 'https://bank.example/rates', 'Counted twice'];
+  const { isError, text } = await call('tasks.update', { id, status: 'completed', result: 'Written', evidence });
+  expect(isError, text).toBe(false);
+  expect(services.tasks.require(id).result?.evidence).toEqual([
+    { kind: 'file', label: 'offer.md', ref: path },
+    { kind: 'link', label: evidence[1], ref: evidence[1] },
+    { kind: 'note', label: 'Counted twice' },
+  ]);
 });
 
 test('a late refusal says what was saved', async () => {
