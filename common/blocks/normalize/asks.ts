@@ -29,6 +29,7 @@ export function choice(block: Draft<'choice'>, source: JsonObject, warnings: Blo
   const ambiguous = new Set(options.map(({ value }) => value)).size < options.length;
   return {
     ...block,
+    multi: block.multi ?? looseBoolean(source.multiple ?? source.multiSelect),
     question: block.question ?? firstText(source, ['text', 'prompt', 'label', 'title']),
     options: ambiguous ? options.map((option) => ({ ...option, value: option.label })) : options,
   };

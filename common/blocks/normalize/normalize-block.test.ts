@@ -186,6 +186,10 @@ test.each<[written: string, block: object, warnings?: string[]]>([
     { type: 'choice', question: 'Which?', options: [option('A'), option('B')] },
   ],
   [
+    '{type: "choice", question: "Days?", options: ["Mon", "Tue"], multiple: true}',
+    { type: 'choice', question: 'Days?', options: [option('Mon'), option('Tue')], multi: true },
+  ],
+  [
     '{type: "choice", question: "Pay?", options: [{label: "Yes", value: "No"}, "No"]}',
     { type: 'choice', question: 'Pay?', options: [option('Yes'), option('No')] },
   ],

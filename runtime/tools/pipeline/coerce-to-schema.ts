@@ -71,16 +71,17 @@ function coerceRecord(given: JsonObject, schema: JsonSchema, properties: Record<
   return args;
 }
 
-/** The one property that isn't given yet whose name has these words at its beginning or end. */
+/** The one property that isn't given yet whose name has these words at its beginning or end, or means the same. */
 function meantName(written: string, names: readonly string[], given: JsonObject): string {
   if (names.includes(written)) return written;
   const said = wordsOf(written);
   const open = names.filter((name) => !Object.hasOwn(given, name));
   const same = open.find((name) => wordsOf(name) === said);
+  if (same) return same;
   const [meant, another] = open.filter(
-    (name) => ` ${wordsOf(name)} `.startsWith(` ${said} `) || wordsOf(name).endsWith(` ${said}`),
+    (name) => wordsOf(name).startsWith(`${said} `) || wordsOf(name).endsWith(` ${said}`),
   );
-  return same ?? (another === undefined ? meant : undefined) ?? written;
+  return (meant ? !another && meant : meantWord(written, open)) || written;
 }
 
 /** "agentId" and "agent_id" as "agent id". */

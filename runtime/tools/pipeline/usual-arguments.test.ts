@@ -22,6 +22,7 @@ const inputSchema = toolSchema({
   after: is.list(is.text()).maybe(),
   plan: is.list(is.record({ text: is.text(), done: is.boolean.maybe() })).maybe(),
   place: is.text().orNull(),
+  kind: is.text().maybe(),
 });
 
 async function probe(more: Partial<ToolDefinition> = {}) {
@@ -58,8 +59,8 @@ test('what can mean one thing alone is taken as that', async () => {
     ],
     [{ plan: ['Call', { text: 'Write' }] }, { plan: [{ text: 'Call' }, { text: 'Write' }] }],
     [
-      { agent: 'Mara', from_line: 3 },
-      { agentId: 'Mara', fromLine: 3 },
+      { agent: 'Mara', from_line: 3, type: 'x' },
+      { agentId: 'Mara', fromLine: 3, kind: 'x' },
     ],
     [{ probeId: '1.1.5' }, { id: '1.1.5' }],
   ];
