@@ -18,7 +18,10 @@ interface LastTurn {
 export function checkInNote(loops: readonly OpenLoop[], asks: number, { idle, failed, error }: LastTurn = {}): string {
   const sentences = [failed && failureText(error), lineText(loops), tasksText(loops)].filter(Boolean);
   const text = sentences.join(' ') || noLoopText;
-  const note = idle && !failed ? `I wrote <idle/>, but ${text.replace(/^Still open/, 'still open')}` : text;
+  const note =
+    idle && !failed
+      ? `I wrote <idle/>, but ${text.replace(/^(?:Still open|The person|A colleague)/, (start) => start.toLowerCase())}`
+      : text;
   return asks > 0 ? `${note} (check-in ${asks + 1} of ${maxAsks})` : note;
 }
 

@@ -33,6 +33,7 @@ import type { TurnWork } from '../dispatch/claim-work.ts';
 import { dueReminders, isReminder } from '../dispatch/reminders-first.ts';
 import { wasStoppedByPerson } from '../journal/why-ended.ts';
 import { sentBy } from '../ledger/context-item.ts';
+import { isRetryNote } from '../retry-note.ts';
 import type { Turn } from '../run/turn.ts';
 import { noteAnswered } from './answered-line.ts';
 import { changedLinesText, rememberedLines } from './changed-lines.ts';
@@ -165,7 +166,14 @@ function wakeNotes(services: Services, wakes: readonly Wake[]): string[] {
     return text || [];
   });
   const first = reminders.length > 0 && reminders.length < wakes.length ? [comesFirst] : [];
-  return [...new Set([...reminders, ...first, ...others])];
+  return onceCutOff([...new Set([...reminders, ...first, ...others])]);
+}
+
+/** Each wake that a turn has given back says how that ended. */
+function onceCutOff(notes: readonly string[]): string[] {
+  const told = new Set<string>();
+  const isNew = (paragraph: string) => !(isRetryNote(paragraph) && told.has(paragraph)) && told.add(paragraph);
+  return notes.flatMap((note) => note.split('\n\n').filter(isNew).join('\n\n') || []);
 }
 
 /** The PC may have been off at its time, or no model to be had. */
