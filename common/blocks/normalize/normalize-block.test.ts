@@ -160,6 +160,8 @@ test.each<[written: string, block: object, warnings?: string[]]>([
     },
     ['"footer" is not shown'],
   ],
+  ['{type: "progress", label: "x", value: "1 of 4"}', { type: 'progress', label: 'x', value: 0.25 }],
+  ['{type: "progress", label: "x", value: "half"}', { type: 'progress', label: 'x' }, ['dropped invalid "value"']],
   ['{type: "progress", label: "x", value: 150}', { type: 'progress', label: 'x', value: 1 }],
   [
     '{type: "tabs", items: [{name: "One", content: "Hi", blocks: [{type: "note", text: "n"}, {type: "poll"}]}, {text: "x"}]}',
