@@ -43,7 +43,7 @@ test('quoted words leave a room before a colleague joins who could not read them
 
   await tasks.give(id, ann, humanId);
   expect(quoteIntoTaskRoom(services, id, secret)).toBe(false);
-  expect(lines(id)).toEqual(['Ask payroll', quoteHiddenText, 'The person → Ann', quoteHiddenText]);
+  expect(lines(id)).toEqual(['Ask payroll', quoteHiddenText, 'the person → Ann', quoteHiddenText]);
   const askers = services.chats.messages(id).map((line) => quotedAskerOf(tasks.require(id), line));
   expect(askers).toEqual([humanId, undefined, undefined, undefined]);
 

@@ -164,7 +164,7 @@ test('a task changes its shape between agent and person, and a timer stays with 
   tasks.update(id, { private: true }, humanId);
   const back = await tasks.give(id, ben, humanId);
   expect([back.widget, back.private]).toEqual([undefined, undefined]);
-  expect(lines(id)).toEqual(['Paused:Sign', 'Ben → the person', 'The person → Ben']);
+  expect(lines(id)).toEqual(['Paused:Sign', 'Ben → the person', 'the person → Ben']);
 
   const timer = add('Tea', undefined, { widget: { type: 'timer', duration: '5m' } });
   for (const to of [ben, 'team'])

@@ -56,7 +56,7 @@ test.each<[Decision | Error, string]>([
   const { decide, place, lines } = await routing();
   decide.mockImplementation(async () => (answer instanceof Error ? Promise.reject(answer) : answer));
   const task = (await place())!;
-  expect(lines(task.id)).toEqual([`The person → ${handoff}`]);
+  expect(lines(task.id)).toEqual([`the person → ${handoff}`]);
   expect(task.ledger.routed?.why).toBe(handoff.includes('Not placed') ? undefined : handoff.split(' · ')[1]);
 });
 
@@ -73,7 +73,7 @@ test('without a model the work goes to the one of its team, the lead of its spac
   services.agents.update(ida, { team: 'Billing' });
 
   const plain = (await place())!;
-  expect([plain.assigneeId, lines(plain.id)]).toEqual([mara, ['The person → Mara']]);
+  expect([plain.assigneeId, lines(plain.id)]).toEqual([mara, ['the person → Mara']]);
   expect((await place({ spaceId }))?.assigneeId).toBe(head);
   expect((await place({}, ' billing '))?.assigneeId).toBe(ida);
   expect((await place({ createdBy: ann }))?.assigneeId).toBe(ann);
