@@ -54,14 +54,14 @@ const alike = [
   'fri friday',
   'sat saturday',
   'sun sunday',
-  // Of properties.
+  'landscape 1536x1024 16:9',
+  'portrait 1024x1536 9:16',
+  'square 1024x1024 1:1',
+  // What arguments are called.
   'kind type',
   'text message body content',
   'path file filename',
   'query search',
-  'landscape 1536x1024 16:9',
-  'portrait 1024x1536 9:16',
-  'square 1024x1024 1:1',
   ...repeatPresets.map((preset) => `${preset} ${todoRepeats[preset].alias} every_${todoRepeats[preset].alias}`),
 ].map((row) => row.split(' '));
 

@@ -61,7 +61,7 @@ function coerceRecord(given: JsonObject, schema: JsonSchema, properties: Record<
   const isClosed = additionalProperties === false;
   const args: JsonObject = {};
   for (const [written, value] of Object.entries(given)) {
-    const name = isClosed ? meantName(written, Object.keys(properties), given) : written;
+    const name = isClosed ? meantName(written, Object.keys(properties), { ...given, ...args }) : written;
     const rule = Object.hasOwn(properties, name) ? properties[name] : undefined;
     const coerced = rule ? coerceToSchema(value, rule) : value;
     const saysNothing = coerced === null || coerced === '';

@@ -72,7 +72,13 @@ test('what can mean one thing alone is taken as that', async () => {
 
 test('what may mean two things, or would be lost, is refused', async () => {
   const call = await probe();
-  for (const sent of [{ status: 'pending' }, { limit: 500 }, { recursive: true }, { deadline: 'Friday' }]) {
+  for (const sent of [
+    { status: 'pending' },
+    { limit: 500 },
+    { recursive: true },
+    { deadline: 'Friday' },
+    { agent: 'Mara', agent_id: 'Ben' },
+  ]) {
     expect(await call(sent)).toEqual([expect.stringContaining('Invalid arguments for probe.run'), undefined]);
   }
 });
