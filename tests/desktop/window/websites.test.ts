@@ -87,6 +87,21 @@ test('a website stands in its place over the app, and the person works in it as 
   desk.close();
 });
 
+test('an invoice that a shop writes into an empty tab has its name there, and the menu of the app', async () => {
+  const screen = await playScreen();
+  const site = await standInSite({ '/': document('shop') });
+  const { tabs, popUps, menus } = await playWebsites(screen.display);
+  const tab = tabs.open();
+  await tab.load(site.url);
+  await inPage(tab, 'void open("").document.write("<title>Invoice</title>17")');
+  await expect.poll(() => popUps[0]?.tab.state.title).toBe('Invoice');
+  popUps[0]?.tab.place({ x: 100, y: 100, width: 600, height: 500 });
+  await expect.poll(() => inPage(popUps[0]?.tab, 'innerWidth')).toBe(600);
+  screen.press(400, 400);
+  screen.hands('click', '3');
+  await expect.poll(() => menus).toHaveLength(1);
+});
+
 test('each file that a link saves by a new tab belongs to the page with the link, and no tab is left of it', async () => {
   const screen = await playScreen();
   const save =
