@@ -102,6 +102,23 @@ test('an invoice that a shop writes into an empty tab has its name there, and th
   await expect.poll(() => menus).toHaveLength(1);
 });
 
+test('a video in full screen fills its place, and Escape ends it', async () => {
+  const screen = await playScreen();
+  const site = await standInSite({ '/': document('<p id="video" onclick="video.requestFullscreen()">play') });
+  const { tabs } = await playWebsites(screen.display);
+  const tab = tabs.open();
+  tab.place({ x: 100, y: 100, width: 600, height: 400 });
+  await tab.load(site.url.replace('127.0.0.1', 'localhost'));
+  await expect.poll(() => screen.color(400, 300)).toBe(green);
+  const video = () => inPage(tab, '[video.clientWidth, video.clientHeight, document.fullscreenElement === video]');
+  const before = await video();
+  screen.press(110, 125);
+  await expect.poll(video).toEqual([600, 400, true]);
+  screen.hands('key', 'Escape');
+  await expect.poll(video).toEqual(before);
+  await expect.poll(() => inPage(tab, 'innerHeight')).toBe(400);
+});
+
 test('each file that a link saves by a new tab belongs to the page with the link, and no tab is left of it', async () => {
   const screen = await playScreen();
   const save =
