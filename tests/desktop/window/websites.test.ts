@@ -72,6 +72,12 @@ test('a website stands in its place over the app, and the person works in it as 
   expect(await answer).toBe(true);
   await expect.poll(() => screen.color(300, 380)).toBe(blue);
 
+  // So does the browser's own, before another program opens.
+  await inPage(tab, 'void (location = "meeting://join")');
+  await expect.poll(() => screen.color(300, 380)).not.toBe(blue);
+  screen.hands('key', 'Escape');
+  await expect.poll(() => screen.color(300, 380)).toBe(blue);
+
   // An agent at work in it may not go everywhere.
   site.pages['/detour'] = (response) => response.writeHead(302, { location: '/closed' }).end();
   await tabs.holdDocuments(({ url }) => !url.endsWith('/closed'));
