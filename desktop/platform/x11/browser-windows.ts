@@ -8,8 +8,6 @@ const toolsName = 'DevToolsApp';
 const quickTries = 20;
 const maxTries = 1_000;
 const pauseMs = 5;
-/** Quicker changes become one to the browser. */
-const resizeMs = 100;
 /** From a window's states. */
 const removes = 0;
 
@@ -83,18 +81,14 @@ export class BrowserWindows {
 
   /**
    * A page in full screen fills its place and no more: the window manager knows nothing of this window. The browser tells
-   * the page that it is over with the next change of its size.
+   * the page that it is over with the next change of its size, which the view takes back.
    */
   async #followState({ wid, message_type, data: [how, state] }: XEvent): Promise<void> {
     const { desk } = this;
     if (!this.#managed.has(wid) || how !== removes || message_type !== (await desk.atom('_NET_WM_STATE'))) return;
     if (state !== (await desk.atom('_NET_WM_STATE_FULLSCREEN'))) return;
-    const size = () => desk.ask<{ width: number; height: number }>('GetGeometry', wid);
-    const { width, height } = await size();
+    const { width, height } = await desk.ask<{ width: number; height: number }>('GetGeometry', wid);
     desk.do('ResizeWindow', wid, width, height + 1);
-    await delay(resizeMs);
-    // Unless somebody has given it another one meanwhile.
-    if ((await size()).height === height + 1) desk.do('ResizeWindow', wid, width, height);
   }
 
   /** What a program says of a window right after it has made it; on a busy PC that may take many seconds. */

@@ -108,7 +108,7 @@ test('an invoice that a shop writes into an empty tab has its name there, and th
   await expect.poll(() => menus).toHaveLength(1);
 });
 
-test('a video in full screen fills its place, and Escape ends it', async () => {
+test('a website fills its place in full screen, which Escape ends, and when it makes its own window smaller', async () => {
   const screen = await playScreen();
   const site = await standInSite({ '/': document('<p id="video" onclick="video.requestFullscreen()">play') });
   const { tabs } = await playWebsites(screen.display);
@@ -122,7 +122,10 @@ test('a video in full screen fills its place, and Escape ends it', async () => {
   await expect.poll(video).toEqual([600, 400, true]);
   screen.hands('key', 'Escape');
   await expect.poll(video).toEqual(before);
-  await expect.poll(() => inPage(tab, 'innerHeight')).toBe(400);
+  const size = () => inPage(tab, '[innerWidth, innerHeight, screenX]');
+  await expect.poll(size).toEqual([600, 400, 100]);
+  await inPage(tab, 'moveTo(300, 300), resizeTo(250, 200), new Promise((resolve) => (onresize = resolve))');
+  await expect.poll(size).toEqual([600, 400, 100]);
 });
 
 test('each file that a link saves by a new tab belongs to the page with the link, and no tab is left of it', async () => {
