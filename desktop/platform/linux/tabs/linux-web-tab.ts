@@ -330,7 +330,9 @@ export class LinuxWebTab implements WebTab {
       for (let looks = 0; looks < looksForQuestion || this.#asksForProgram; looks++) {
         await delay(lookMs, undefined, { ref: false });
         const { result } = await session.call('Runtime.evaluate', { expression: 'document.hasFocus()' });
-        set(asObject(result).value === false && this.state.focused);
+        // The other program may have it by now.
+        const isHere = this.state.focused && this.parts.window().state.focused;
+        set(isHere && asObject(result).value === false);
       }
     } finally {
       set(false);
