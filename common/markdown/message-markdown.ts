@@ -6,6 +6,8 @@ import { escapeHtml } from '../text/escape.ts';
 
 export const embeddedPicture = /^data:image\/(?:png|jpe?g|gif|webp);/i;
 
+const maxLooks = 100_000_000;
+
 const taskRefHere = new RegExp(`^(?:${taskRefPattern.source})`, 'u');
 
 /** A task's number is no part of a longer word or number; the lexer has cut off what stands before it. */
@@ -19,6 +21,17 @@ const taskRef: TokenizerAndRendererExtension = {
     return raw && !(last?.type === 'text' && /[\p{L}\p{N}_.]$/u.test(last.raw)) ? { type: 'taskRef', raw } : undefined;
   },
   renderer: ({ raw }) => taskRefSpan(raw),
+};
+
+/** Each sign is looked at with all that follows it. A stretch that would keep its reader waiting stands there as it was written. */
+const tooManySigns: TokenizerAndRendererExtension = {
+  name: 'tooManySigns',
+  level: 'inline',
+  tokenizer(text, before) {
+    if (before.length > 0 || text.length ** 2 < maxLooks) return undefined;
+    const signs = text.match(/[*_~`<[\\!@]| {2}\n/g)?.length ?? 0;
+    return signs * text.length < maxLooks ? undefined : { type: 'text', raw: text, text };
+  },
 };
 
 const pathInText: TokenizerAndRendererExtension = {
@@ -40,7 +53,7 @@ const webAddress = /^(?:\w+:\/\/|www\.)[^\s<“-„«»…،؛؟\u3000-\u3004\u3
 export const messageMarkdown = new Marked({
   gfm: true,
   breaks: false,
-  extensions: [pathInText, taskRef],
+  extensions: [tooManySigns, pathInText, taskRef],
   // With its two HTML rules off, the parser takes tags for text and escapes them like any other.
   tokenizer: {
     html: () => undefined,
