@@ -30,7 +30,10 @@ test.each([
 });
 
 /** Whoever may write one line could otherwise keep everybody from opening its chat. */
-test.each(['_', '*', '_a__', '<', '[', 'a@', 'a  \n'])('a line of nothing but %j is shown at once, and whole', (piece) => {
-  const line = piece.repeat(100_000 / piece.length);
-  expect(messageMarkdown.parseInline(`${line}x`)).toBe(`${line.replaceAll('<', '&lt;')}x`);
-});
+test.each(['_', '*', '_a__', '<', '[', 'a@', 'a  \n'])(
+  'a line of nothing but %j is shown at once, and whole',
+  (piece) => {
+    const line = piece.repeat(100_000 / piece.length);
+    expect(messageMarkdown.parseInline(`${line}x`)).toBe(`${line.replaceAll('<', '&lt;')}x`);
+  },
+);

@@ -1,3 +1,4 @@
+import { withoutEnd } from '../../../../common/text/without-end.ts';
 import type { Services } from '../../../services.ts';
 import { memberDisplayName } from '../../../visibility/member-names.ts';
 
@@ -26,7 +27,7 @@ export function routedWhy(
   const placer = `${memberDisplayName(services, to)}${rule ? placerRoles[rule] : ''}`;
   if (failed) return `Not placed – the router did not answer (${why}). ${placer} places it.`;
 
-  const doubt = why.replace(/[.!]+$/, '');
+  const doubt = withoutEnd(why, /[.!]/);
   const text = doubt ? `Unsure – ${placer} decides: ${doubt}.` : `Unsure – ${placer} places it.`;
   if (!second) return text;
   const secondWhy = second.why?.replace(/^.+? [–-] /, '').replace(/\.$/, '');
