@@ -19,7 +19,7 @@ const wordEnd = String.raw`(?!${letter}|\p{M}|(?<=\d)[.,:/-]\d)`;
 /** No note is that long, and an expression has its bounds. */
 const mostQuoted = 1000;
 const dayOf = new RegExp(`^${day}`);
-const nextFacts = new RegExp(`\\n{2,}(?=${day}, )`);
+const nextFacts = new RegExp(`(?<!\\n)\\n{2,}(?=${day}, )`);
 
 interface NewFacts {
   text: string;
