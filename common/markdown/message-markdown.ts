@@ -14,7 +14,7 @@ const taskRefHere = new RegExp(`^(?:${taskRefPattern.source})`, 'u');
 const taskRef: TokenizerAndRendererExtension = {
   name: 'taskRef',
   level: 'inline',
-  start: (text) => found(text.search(taskRefPattern)),
+  start: nextStart((text) => text.search(taskRefPattern)),
   tokenizer(text, before) {
     const raw = this.lexer.state.inLink ? undefined : taskRefHere.exec(text)?.[0];
     const last = before.at(-1);
@@ -37,7 +37,7 @@ const tooManySigns: TokenizerAndRendererExtension = {
 const pathInText: TokenizerAndRendererExtension = {
   name: 'path',
   level: 'inline',
-  start: (text) => found(firstPathStart(text)),
+  start: nextStart(firstPathStart),
   tokenizer(text) {
     const scanned = this.lexer.state.inLink ? undefined : scanPath(text);
     return scanned && { type: 'path', ...scanned };
@@ -104,8 +104,14 @@ function letStarsClose(masked: string): string {
   });
 }
 
-function found(index: number): number | undefined {
-  return index < 0 ? undefined : index;
+/** Asked at each sign for the next place in all that follows, it looks for one only once the last is passed. */
+function nextStart(find: (text: string) => number): (text: string) => number | undefined {
+  let [searched, found] = ['', -1];
+  return (text) => {
+    const passed = searched.length - text.length;
+    if (searched.slice(passed) !== text || (found >= 0 && found < passed)) [searched, found] = [text, find(text)];
+    return found < 0 ? undefined : found - (searched.length - text.length);
+  };
 }
 
 /** Markdown would take the backslashes of a Windows path for escapes. */
