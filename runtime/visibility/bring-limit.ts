@@ -16,8 +16,8 @@ const mostADay = {
   appointments: 60,
   calendars: 20,
   files: 1000,
-  /** In all of their files: each may be long, and the disk is the company's. */
-  megabytes: 20_000,
+  /** In all of their files, as much as comes from their PCs unasked. */
+  megabytes: 5000,
   /** Into the lists of the company, as its own PCs tell of them: one may be stolen. A hundred people have fewer in all. */
   devices: 500,
   /** That ring at the owner with words of theirs, where nothing else of theirs is counted with them. */
