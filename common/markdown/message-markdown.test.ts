@@ -33,7 +33,7 @@ test.each([
 test.each(['_', '*', '_a__', '<', '[', 'a@', 'a  \n'])(
   'a line of nothing but %j is shown at once, and whole',
   (piece) => {
-    const line = piece.repeat(100_000 / piece.length);
+    const line = piece.repeat(400_000 / piece.length);
     expect(messageMarkdown.parseInline(`${line}x`)).toBe(`${line.replaceAll('<', '&lt;')}x`);
   },
 );

@@ -343,7 +343,7 @@ test('however long the lines without a question are, the next words answer the a
   const { services, ask, say, chatId } = await askingCompany();
   ask([{ type: 'approve', action: 'Book the hotel in Oslo?', todo: true }]);
   services.clock.advance(1);
-  for (let line = 0; line < 8; line++) ask([], 'a'.repeat(100_000));
+  for (let line = 0; line < 30; line++) ask([], 'a'.repeat(100_000));
   say(chatId, 'Yes');
   expect(services.tasks.todos()).toEqual([]);
 });
