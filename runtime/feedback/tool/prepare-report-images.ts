@@ -1,5 +1,6 @@
 import { OstrelError } from '../../../common/errors.ts';
 import { imageBudget, imageExtensions, isReportImageMime } from '../../../common/feedback/feedback-report.ts';
+import { withoutEnd } from '../../../common/text/without-end.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import type { CoverBlock } from './cover-blocks.ts';
 import { fitReportImage } from './fit-report-image.ts';
@@ -47,5 +48,5 @@ function clipped(block: CoverBlock): CoverBlock {
 }
 
 function reasonOf(error: unknown): string {
-  return (error instanceof OstrelError && error.message.replace(/[.\s]+$/, '')) || 'it could not be read';
+  return (error instanceof OstrelError && withoutEnd(error.message, /[.\s]/)) || 'it could not be read';
 }

@@ -20,7 +20,7 @@ import { storeUpload } from '../../media/store/store-upload.ts';
 import { canPassImage } from '../../media/vision/image-info.ts';
 import { ownOriginal } from '../../media/vision/photos-for-others.ts';
 import { keepVisionCopy, visionCopyOf } from '../../media/vision/vision-cache.ts';
-import { switchPermission } from '../../security/agent-need.ts';
+import { type AgentNeed, switchPermission } from '../../security/agent-need.ts';
 import { isKeyFile } from '../../security/secrets/masking/runtime-values.ts';
 import { allowWritten } from '../../security/writing-needs.ts';
 import type { RpcContext } from '../../server/rpc/rpc-context.ts';
@@ -171,6 +171,9 @@ const uploadChunk: Handler<'files.uploadChunk'> = (params, context) => {
 
 const readsPath = switchPermission('read');
 const writesPath = switchPermission('write');
+/** The person's own program does what the file says: a page's scripts run in their browser, and reach the web. */
+const startsProgram: AgentNeed = ({ reveal }) =>
+  reveal === true ? 'open' : { capability: 'computer', summary: 'Open a file in its program on this PC' };
 /** With the key of the vault, all passwords can be read elsewhere. */
 const givesKeys = ({ path }: JsonObject) => isKeyFile(String(path));
 
@@ -191,7 +194,7 @@ export const registerFilesRpc = registrar(fileMethods, {
   'files.get': { agent: 'open', colleague: 'member', run: getFile },
   'files.read': { agent: 'open', colleague: 'member', run: readWholeFile },
   'files.piece': { agent: 'open', colleague: 'member', run: readFilePiece },
-  'files.open': { agent: 'open', secure: true, run: openStoredFile },
+  'files.open': { agent: startsProgram, secure: true, run: openStoredFile },
   'files.save': { agent: 'person', secure: true, run: saveStoredFile },
   'files.openPath': { agent: readsPath, secure: true, run: openPath },
 });
