@@ -53,6 +53,12 @@ export function attachmentOf({ id, name, mime, size, width, height, durationMs }
   return eachField({ fileId: id, name, mime, size, width, height, durationMs, original: undefined });
 }
 
+/** The store has one id for each content, which may come under several names. */
+export function withFiles(files: readonly Attachment[], added: readonly Attachment[]): Attachment[] {
+  const isAdded = (file: Attachment) => added.some(({ fileId, name }) => fileId === file.fileId && name === file.name);
+  return [...files.filter((file) => !isAdded(file)), ...added];
+}
+
 /** What a status line tells of; a "note" of anything else. */
 export type StatusType =
   | 'note'

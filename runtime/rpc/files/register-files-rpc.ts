@@ -139,7 +139,7 @@ const uploadColleagueMedia: Handler<'files.upload'> = async (params, context) =>
   speechLimits.admit(colleague.id, bytes.length, before);
 
   const stored = await files.put(bytes, name, mime);
-  // The stored name and time may be those of somebody else who sent the same bytes.
+  // The stored time may be that of somebody else who sent the same bytes.
   const file = { ...stored, name: safeFileName(name), createdAt: clock.now() };
   if (isScreenshot) recordColleagueUpload(db, colleague.id, '', file);
   else {
@@ -154,7 +154,7 @@ const uploadFile: Handler<'files.upload'> = ({ name, mime, dataBase64 }, { servi
   if (bytes.length > uploadLimits.singleBytes) {
     throwBadRequest('Files sent this way can be at most 25 MB. Use a chunked upload.');
   }
-  return storeUpload(services, () => services.files.put(bytes, name, mime), { name });
+  return storeUpload(services, () => services.files.put(bytes, name, mime));
 };
 
 const uploadChunk: Handler<'files.uploadChunk'> = (params, context) => {
