@@ -69,11 +69,12 @@ const keepSmallCopy: Handler<'files.smallCopy'> = async ({ id, dataBase64 }, con
   return { ok: true };
 };
 
-const openStoredFile: Handler<'files.open'> = async ({ id, reveal }, context) => {
-  const file = await fileForCaller(context, id, true);
-  const name = openNameOf(file);
-  const reveals = reveal === true || extensionOf(name) === 'apk';
-  if (!reveals) refuseRunnable(file.name, name);
+const openStoredFile: Handler<'files.open'> = async ({ id, name, reveal }, context) => {
+  const stored = await fileForCaller(context, id, true);
+  const file = { ...stored, name: name ?? stored.name };
+  const openName = openNameOf(file);
+  const reveals = reveal === true || extensionOf(openName) === 'apk';
+  if (!reveals) refuseRunnable(stored.name, file.name, openName);
   await context.services.host.openPath(await context.services.openCopies.of(file), reveals);
   return { ok: true };
 };

@@ -53,7 +53,9 @@ export function restOf(draft: Words, sent: Words): Words | undefined {
   const rest = text.slice(words.length);
   const goesOnInWord = words !== '' && /^[\p{L}\p{N}]/u.test(rest);
   if (!text.startsWith(words) || goesOnInWord) return undefined;
-  const isSent = ({ fileId }: Words['attachments'][number]) => sent.attachments.some((file) => file.fileId === fileId);
+  // Others get a photo as a copy without its place.
+  const isSent = ({ fileId, name }: Words['attachments'][number]) =>
+    sent.attachments.some((file) => (file.original ?? file.fileId) === fileId && file.name === name);
   const attachments = draft.attachments.filter((file) => !isSent(file));
   const isOther = !words && attachments.length === draft.attachments.length;
   return isOther ? undefined : { text: rest.trimStart(), attachments };
