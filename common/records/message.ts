@@ -59,6 +59,11 @@ export function withFiles(files: readonly Attachment[], added: readonly Attachme
   return [...files.filter((file) => !isAdded(file)), ...added];
 }
 
+/** Whether a line carries a file as its sender has it: others get a photo as a copy without its place. */
+export function isSentIn(sent: readonly Attachment[], { fileId, name }: Attachment): boolean {
+  return sent.some((file) => (file.original ?? file.fileId) === fileId && file.name === name);
+}
+
 /** What a status line tells of; a "note" of anything else. */
 export type StatusType =
   | 'note'
