@@ -75,6 +75,7 @@ test('nothing is opened that could run, lies outside or is on an unknown host', 
   const program = await files.put(Buffer.from('MZ'), 'report.EXE. ');
   const cases: [string, object, string][] = [
     ['files.open', { id: program.id }, 'can run programs'],
+    ['files.open', { id: program.id, name: 'report.txt' }, 'can run programs'],
     ['files.open', { id: program.id, reveal: true }, 'opened'],
     ['files.openPath', { path: written(paths.workspace, 'a.txt') }, 'opened'],
     ['files.openPath', { path: written(paths.workspace, 'a.exe:data') }, 'can run programs'],
@@ -122,6 +123,9 @@ test('what the person writes into an opened attachment is there at the next open
   writeFileSync(crashed.path, '');
   expect([(await opened('draft')).text(), (await opened('sheet')).text()]).toEqual(['draft, signed', 'sheet']);
   expect(edited.path).toMatch(/note\.txt$/);
+  const { id } = await files.put(Buffer.from('film'), 'note');
+  await callMethod(services, 'files.open', { id, name: 'June.txt' });
+  expect(services.host.requests.at(-1)?.[1]).toMatch(/June\.txt$/);
 
   for (const { path } of [edited, unchanged]) utimesSync(dirname(path), 1, 1);
   clock.advance(Date.now());

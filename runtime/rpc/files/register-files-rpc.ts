@@ -69,11 +69,12 @@ const keepSmallCopy: Handler<'files.smallCopy'> = async ({ id, dataBase64 }, con
   return { ok: true };
 };
 
-const openStoredFile: Handler<'files.open'> = async ({ id, reveal }, context) => {
-  const file = await fileForCaller(context, id, true);
-  const name = openNameOf(file);
-  const reveals = reveal === true || extensionOf(name) === 'apk';
-  if (!reveals) refuseRunnable(file.name, name);
+const openStoredFile: Handler<'files.open'> = async ({ id, name, reveal }, context) => {
+  const stored = await fileForCaller(context, id, true);
+  const file = { ...stored, name: name ?? stored.name };
+  const openName = openNameOf(file);
+  const reveals = reveal === true || extensionOf(openName) === 'apk';
+  if (!reveals) refuseRunnable(stored.name, file.name, openName);
   await context.services.host.openPath(await context.services.openCopies.of(file), reveals);
   return { ok: true };
 };
@@ -139,7 +140,7 @@ const uploadColleagueMedia: Handler<'files.upload'> = async (params, context) =>
   speechLimits.admit(colleague.id, bytes.length, before);
 
   const stored = await files.put(bytes, name, mime);
-  // The stored name and time may be those of somebody else who sent the same bytes.
+  // The stored time may be that of somebody else who sent the same bytes.
   const file = { ...stored, name: safeFileName(name), createdAt: clock.now() };
   if (isScreenshot) recordColleagueUpload(db, colleague.id, '', file);
   else {
@@ -154,7 +155,7 @@ const uploadFile: Handler<'files.upload'> = ({ name, mime, dataBase64 }, { servi
   if (bytes.length > uploadLimits.singleBytes) {
     throwBadRequest('Files sent this way can be at most 25 MB. Use a chunked upload.');
   }
-  return storeUpload(services, () => services.files.put(bytes, name, mime), { name });
+  return storeUpload(services, () => services.files.put(bytes, name, mime));
 };
 
 const uploadChunk: Handler<'files.uploadChunk'> = (params, context) => {

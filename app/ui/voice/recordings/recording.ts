@@ -352,7 +352,7 @@ export class Recording {
     const isHeld = draftKey !== undefined && (state === 'recording' || (state === 'recorded' && take !== undefined));
     if (isHeld === (this.#release !== undefined)) return;
     this.#release?.();
-    this.#release = isHeld ? holdRecording(draftKey) : undefined;
+    this.#release = isHeld ? holdRecording({ draftKey, discard: this.discard }) : undefined;
   }
 }
 

@@ -87,8 +87,7 @@ async function takeStored(services: Services, deviceId: string, { ref, item, dat
   const file = asObject(ref);
   if (typeof data === 'string') {
     const bytes = Buffer.from(data, 'base64');
-    const name = asText(file.name);
-    return storeUpload(services, () => services.files.put(bytes, name), { name, keptMs: dayMs });
+    return storeUpload(services, () => services.files.put(bytes, asText(file.name)), dayMs);
   }
   if (!isFileId(file.id)) throwUnavailable(`${pcs.nameOf(deviceId) ?? 'That PC'} did not send the file.`);
   await guardedAsync(log, 'stored file row not taken', async () => {

@@ -1,4 +1,4 @@
-import type { Attachment } from '../../../../../common/records/message.ts';
+import { type Attachment, withFiles } from '../../../../../common/records/message.ts';
 import { draftOf, flushDraft, updateDraft } from '../../../data/drafts/drafts.ts';
 import { RunningUploads } from '../../../data/files/running-uploads.ts';
 
@@ -21,6 +21,5 @@ export function attachFiles(chatId: string, files: readonly File[]): Promise<voi
 }
 
 export function addAttachments(chatId: string, added: readonly Attachment[]): void {
-  const others = draftOf(chatId).attachments.filter((old) => !added.some(({ fileId }) => fileId === old.fileId));
-  updateDraft(chatId, { attachments: [...others, ...added] });
+  updateDraft(chatId, { attachments: withFiles(draftOf(chatId).attachments, added) });
 }

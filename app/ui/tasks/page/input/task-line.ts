@@ -2,7 +2,7 @@ import { batch, type Signal, signal } from '@preact/signals';
 import { maxAttachments } from '../../../../../common/chats/line-limits.ts';
 import { eachField } from '../../../../../common/columns.ts';
 import { asNumber, asObject, asObjects, asText } from '../../../../../common/json.ts';
-import type { Attachment } from '../../../../../common/records/message.ts';
+import { type Attachment, withFiles } from '../../../../../common/records/message.ts';
 import type { TimeChoice } from '../../../../../common/tasks/line-items.ts';
 import { maxTaskLines } from '../../../../../common/tasks/steps.ts';
 import { anyRepeat, todoRepeats } from '../../../../../common/tasks/todo-repeat.ts';
@@ -132,6 +132,5 @@ export async function chooseFiles(line: TaskLine): Promise<void> {
 }
 
 function addFiles(files: Signal<Attachment[]>, added: readonly Attachment[]): void {
-  const others = files.value.filter((old) => !added.some(({ fileId }) => fileId === old.fileId));
-  files.value = [...others, ...added];
+  files.value = withFiles(files.value, added);
 }
