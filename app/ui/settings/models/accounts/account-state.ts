@@ -1,4 +1,10 @@
-import { accountReady, isOutOfReach, lacksCredit, noModelYet } from '../../../../../common/models/accounts/blocked.ts';
+import {
+  accountReady,
+  hasRefusedKey,
+  isOutOfReach,
+  lacksCredit,
+  noModelYet,
+} from '../../../../../common/models/accounts/blocked.ts';
 import { fullWindowsReset } from '../../../../../common/models/accounts/usage-windows.ts';
 import { isLocalProvider } from '../../../../../common/models/providers.ts';
 import type { Account, AccountState } from '../../../../../common/records/account.ts';
@@ -24,6 +30,7 @@ export function stateLabel(account: Account, now = pageNow()): string {
   if (lacksModel(account)) return 'No model yet';
   if (isFreeClaudePlan(account)) return 'Needs Pro or Max';
   if (lacksCredit(account)) return account.hold?.reason === 'cap' ? 'At its spending limit' : 'No credit';
+  if (hasRefusedKey(account)) return stateLooks.needs_login.label;
   const reset = accountReady(account) && resetText(account.limits, now);
   if (reset) return reset;
   const atLimit = account.limits?.windows.some((window) => percentLeft(window, now) === 0);
