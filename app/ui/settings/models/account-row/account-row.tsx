@@ -334,7 +334,7 @@ function hintLine(account: Account, service: string, { title, modelCount, now }:
     auth !== 'cli' && account.baseUrl,
     auth === 'env' && !problem && `Key from ${account.envVar}`,
     account.detected && pcText('found on this PC'),
-    coolsLonger && `Available again ${comingTime(coolingUntil, now)}`,
+    coolsLonger && !problem && `Available again ${comingTime(coolingUntil, now)}`,
     modelCount > 0 && countOf(modelCount, 'model'),
   ];
   return parts.filter(Boolean).join(' · ');
