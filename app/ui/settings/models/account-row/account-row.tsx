@@ -151,11 +151,21 @@ function ActionSlot(controls: AccountControls) {
   );
   if (!account.enabled) return action('Switch on', () => changeAccount(account, { enabled: true }));
   if (needsSignIn(account)) return action('Sign in', () => signInAccount(account));
+  if ((hasRefusedKey(account) || lacksCredit(account)) && canCall('accounts.try')) {
+    return action('Check again', () => haveAnswer(account));
+  }
   const mayAnswerAgain = account.auth === 'cli' ? ['error', 'unreachable'] : ['error', 'unreachable', 'cooling'];
   if (mayAnswerAgain.includes(account.state) && canCall('accounts.check')) {
     return action('Check again', () => rpc.call('accounts.check', { id: account.id }));
   }
   return isChatGptPlanLogin(account) ? <ResetButton {...controls} /> : null;
+}
+
+/** A check is answered by some services whose models would not answer. */
+async function haveAnswer({ id }: Account): Promise<void> {
+  const tried = await rpc.call('accounts.try', { id });
+  if (!tried.ok) throw new Error(tried.message);
+  await rpc.call('accounts.check', { id });
 }
 
 /** For an account whose key is refused or gone. */
