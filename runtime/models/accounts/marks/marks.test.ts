@@ -84,6 +84,7 @@ test('a key that was refused is known as such until an answer, or a check that c
   refuse();
   check('ok');
   expect(isRefused(), 'its models are listed to everybody').toBe(true);
+  expect(services.status.text()).toContain('no working API key');
   releaseAccountHold(services, account);
   expect(isRefused()).toBe(false);
 
