@@ -113,6 +113,7 @@ export class ProviderEntries {
       secretId: undefined,
       limits: undefined,
       coolingUntil: undefined,
+      hold: undefined,
     };
     accounts.save({ ...account, ...cleared, ...connection, state: account.enabled ? 'unknown' : 'disabled' });
     if (account.enabled && this.#checking) accounts.startCheck(id);
