@@ -61,6 +61,10 @@ export class Database {
     return this.raw.open;
   }
 
+  get inTransaction(): boolean {
+    return this.#depth > 0;
+  }
+
   /** Compiled once. Write `LIMIT +?`: for a bare `LIMIT ?` SQLite compiles the statement anew at every call. */
   statement(sql: string): Sqlite.Statement {
     this.#refuseAfterRollback();
