@@ -178,7 +178,7 @@ export class PeopleService {
    */
   revoke(id: string, actor = humanId): Person {
     const person = this.#removable(id);
-    const { clock, db, kv, pcs } = this.services;
+    const { clock, db, kv, log, pcs } = this.services;
     const now = clock.now();
     // A browser without a key knows this PC alone, and has nothing left to come in with, even if its person comes back.
     const ended = this.tokens.devices(id).filter((device) => !pcs.store.get(device.id)?.publicKey);
@@ -191,6 +191,7 @@ export class PeopleService {
     });
     this.emit(id);
     this.finishLeaving();
+    guarded(log, 'a removal is not on the disk yet', () => db.toDisk(), { personId: id });
     return this.require(id);
   }
 

@@ -97,6 +97,8 @@ export class SettingsStore {
       throw new OstrelError('unavailable', `The settings could not be saved. ${whyNotWritten(failure)}`);
     }
     this.#take(state);
+    if (!sameSecurity(settings, before.settings))
+      guarded(this.options.log, 'security section is not on the disk yet', () => this.options.kv?.toDisk());
     this.options.bus.emit('settings.updated', this.get());
     return structuredClone(settings);
   }
