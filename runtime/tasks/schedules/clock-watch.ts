@@ -1,5 +1,6 @@
 import { asNumber, asObject } from '../../../common/json.ts';
 import { dayMs, hourMs, minuteMs } from '../../../common/time/durations.ts';
+import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 
 /** A clock is set by less now and then, and a timer may be late by it. */
@@ -39,7 +40,7 @@ export class ClockWatch {
   #seen?: Seen;
   #writtenAt = 0;
 
-  constructor(private readonly services: Pick<Services, 'kv' | 'clock'>) {}
+  constructor(private readonly services: Pick<Services, 'kv' | 'log'>) {}
 
   /** Of any moment between two looks. */
   note(now: number): void {
@@ -77,8 +78,9 @@ export class ClockWatch {
 
   write(): void {
     if (!this.#seen) return;
-    this.#writtenAt = this.#seen.latest;
-    this.services.kv.set(...place, this.#seen, this.#seen.latest);
+    const { latest } = this.#seen;
+    this.#writtenAt = latest;
+    guarded(this.services.log, 'time of the clock not noted', () => this.services.kv.set(...place, this.#seen, latest));
   }
 
   /** What goes on like this for a day is believed. */
