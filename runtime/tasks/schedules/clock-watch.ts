@@ -1,3 +1,4 @@
+import { clamp } from '../../../common/clamp.ts';
 import { asNumber, asObject } from '../../../common/json.ts';
 import { dayMs, hourMs, minuteMs } from '../../../common/time/durations.ts';
 import { guarded } from '../../../machine/log/log.ts';
@@ -19,7 +20,7 @@ const writtenMs = hourMs;
 /** What the clock has shown. */
 interface Seen {
   latest: number;
-  /** Its longest leap ahead within a day: a sleep, or it was set wrong then. */
+  /** Its longest leap ahead lately: a sleep, or it was set wrong then. The longer it is, the longer it may go unnoticed. */
   leapt?: { at: number; byMs: number };
   /** It went back to `since`, and shows no more than what was `latest` then. */
   behind?: { since: number; latest: number };
@@ -49,7 +50,7 @@ export class ClockWatch {
     if (byMs <= 0) return;
     seen.latest = now;
     if (seen.behind) return;
-    if (seen.leapt && now - seen.leapt.at > dayMs) delete seen.leapt;
+    if (seen.leapt && now - seen.leapt.at > clamp(seen.leapt.byMs, dayMs, farMs)) delete seen.leapt;
     const isLeap = byMs > otherDayMs && byMs > (seen.leapt?.byMs ?? 0);
     if (isLeap) seen.leapt = { at: now, byMs };
     if (isLeap || Math.abs(now - this.#writtenAt) > writtenMs) this.write();
