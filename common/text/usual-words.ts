@@ -7,7 +7,10 @@ import { repeatPresets, todoRepeats } from '../tasks/todo-repeat.ts';
  */
 const alike = [
   'done complete completed finished',
-  'done success successful succeeded ok good',
+  'done success successful succeeded',
+  // Work that goes well is not over yet.
+  'done open running ok good',
+  'success ok good',
   'failed failure error danger critical',
   'failed blocked',
   'open todo',
@@ -18,8 +21,9 @@ const alike = [
   'dropped cancelled canceled',
   'warning warn',
   'info tip neutral note information',
-  'medium normal moderate default standard',
-  'normal low',
+  'medium normal moderate',
+  'auto medium normal default standard',
+  'normal quiet low',
   'high important',
   'urgent critical',
   'max maximum highest',
@@ -34,7 +38,7 @@ const alike = [
   'front user selfie',
   'back environment rear',
   'screenshot image picture photo',
-  'file document',
+  'file document other',
   'link url website',
   'longtext textarea multiline',
   'api_key apikey',
@@ -57,11 +61,7 @@ const alike = [
   'landscape 1536x1024 16:9',
   'portrait 1024x1536 9:16',
   'square 1024x1024 1:1',
-  // What arguments are called.
-  'kind type',
-  'text message body content',
-  'path file filename',
-  'query search',
+  'text message',
   ...repeatPresets.map((preset) => `${preset} ${todoRepeats[preset].alias} every_${todoRepeats[preset].alias}`),
 ].map((row) => row.split(' '));
 

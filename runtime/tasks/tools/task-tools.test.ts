@@ -411,6 +411,7 @@ test('work is found by its id, its title or both as agents read them, and never 
     expect(await call('tasks.update', { id: said, doneWhen: `${n}` })).toMatchObject({ isError: false });
     expect(services.tasks.require(id).doneWhen).toBe(`${n}`);
   }
+  expect((await call('tasks.update', { id: `Release ${id}`, doneWhen: 'x' })).text).toContain('No quest or to-do');
   await add({ title: 'Draft the letter to the bank' });
   expect((await call('tasks.update', { id: 'Draft the letter…', doneWhen: 'x' })).text).toMatch(
     /fits .*: name one by id/,

@@ -22,24 +22,30 @@ export function checkArguments(tool: ToolDefinition, given: unknown): Checked {
 
 /** `tasks.add` answers with a `taskId`, which `tasks.update` takes as its `id`; what `agents.update` takes is an `agentId`. */
 function withOwnId({ name, inputSchema }: ToolDefinition, given: unknown): unknown {
-  const ownId = `${name.replace(/s?\..*/, '')}Id`;
+  const own = name.replace(/s?\..*/, '');
+  const ownId = `${own}Id`;
   const { properties = {} } = inputSchema;
   const [taken, other] = properties.id ? ['id', ownId] : [ownId, 'id'];
-  if (!isPlainObject(given) || !properties[taken] || properties[other] || taken in given || !(other in given))
-    return given;
+  // The calendar of a meeting is not the meeting.
+  if (!properties[taken] || properties[other] || properties[own]) return given;
+  if (!isPlainObject(given) || taken in given || !(other in given)) return given;
   const { [other]: id, ...others } = given;
   return { ...others, [taken]: id };
 }
 
-/** A number or a yes that a reading tool doesn't take loses nothing, and its answer says where it goes on. */
-function withinBounds({ name, category, inputSchema }: ToolDefinition, given: JsonObject): Checked {
+/**
+ * A number or a yes that a reading tool doesn't take loses nothing, and its answer says where it goes on. What opens an address
+ * may have been meant to do so in another way.
+ */
+function withinBounds({ name, category, does, inputSchema }: ToolDefinition, given: JsonObject): Checked {
   const { properties = {}, additionalProperties } = inputSchema;
   if (category !== 'read') return { args: given, note: '' };
   const args = { ...given };
   const notes: string[] = [];
   for (const [key, value] of Object.entries(given)) {
     const rule = Object.hasOwn(properties, key) ? properties[key] : undefined;
-    if (!rule && additionalProperties === false && (typeof value === 'number' || typeof value === 'boolean')) {
+    const isExtra = !rule && additionalProperties === false && does === 'reads';
+    if (isExtra && (typeof value === 'number' || typeof value === 'boolean')) {
       delete args[key];
       notes.push(`${key} was left out: ${name} takes ${Object.keys(properties).join(', ') || 'none'}.`);
     }

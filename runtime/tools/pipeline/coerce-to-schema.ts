@@ -6,6 +6,15 @@ import { fitsSchema, schemaTypes } from '../schema-problems.ts';
 
 const numericText = /^-?\d+(\.\d+)?$/;
 
+/** Names of arguments that mean the same. */
+const namesAlike = [
+  ['kind', 'type'],
+  ['text', 'message', 'body', 'content'],
+  ['path', 'file', 'filename'],
+  ['query', 'search'],
+  ['url', 'link', 'website'],
+];
+
 /**
  * Mends what models often get slightly wrong, where only one thing can be meant: "5" for 5, "completed" for "done", a list or record
  * written as text, one thing where a list of them is taken, null for what is left out, "agent_id" or "id" for "agentId". Anything
@@ -61,7 +70,7 @@ function coerceRecord(given: JsonObject, schema: JsonSchema, properties: Record<
   const isClosed = additionalProperties === false;
   const args: JsonObject = {};
   for (const [written, value] of Object.entries(given)) {
-    const name = isClosed ? meantName(written, Object.keys(properties), { ...given, ...args }) : written;
+    const name = isClosed ? meantName(written, value, properties, { ...given, ...args }) : written;
     const rule = Object.hasOwn(properties, name) ? properties[name] : undefined;
     const coerced = rule ? coerceToSchema(value, rule) : value;
     const saysNothing = coerced === null || coerced === '';
@@ -71,17 +80,27 @@ function coerceRecord(given: JsonObject, schema: JsonSchema, properties: Record<
   return args;
 }
 
-/** The one property that isn't given yet whose name has these words at its beginning or end, or means the same. */
-function meantName(written: string, names: readonly string[], given: JsonObject): string {
-  if (names.includes(written)) return written;
+/**
+ * The one property that isn't given yet, can hold the value, and is spelled otherwise, is called without its "Id", or means the
+ * same. What only resembles it may be another wish: "when" is no "doneWhen", and "all" no "allDay".
+ */
+function meantName(written: string, value: unknown, properties: Record<string, JsonSchema>, given: JsonObject): string {
+  if (Object.hasOwn(properties, written)) return written;
   const said = wordsOf(written);
-  const open = names.filter((name) => !Object.hasOwn(given, name));
+  const open = Object.keys(properties).filter((name) => !Object.hasOwn(given, name));
   const same = open.find((name) => wordsOf(name) === said);
   if (same) return same;
-  const [meant, another] = open.filter(
-    (name) => wordsOf(name).startsWith(`${said} `) || wordsOf(name).endsWith(` ${said}`),
-  );
-  return (meant ? !another && meant : meantWord(written, open)) || written;
+  const [meant, another] = open.filter((name) => {
+    const rule = properties[name];
+    return rule && isAlike(said, wordsOf(name)) && fitsSchema(coerceToSchema(value, rule), rule);
+  });
+  return meant && !another ? meant : written;
+}
+
+function isAlike(said: string, name: string): boolean {
+  if (said === 'id') return name.endsWith(' id');
+  const withoutId = (words: string) => words.replace(/ ids?$/, '');
+  return withoutId(said) === withoutId(name) || namesAlike.some((row) => row.includes(said) && row.includes(name));
 }
 
 /** "agentId" and "agent_id" as "agent id". */

@@ -23,6 +23,9 @@ const inputSchema = toolSchema({
   plan: is.list(is.record({ text: is.text(), done: is.boolean.maybe() })).maybe(),
   place: is.text().orNull(),
   kind: is.text().maybe(),
+  doneWhen: is.text().maybe(),
+  allDay: is.boolean.maybe(),
+  waiting: is.text().maybe(),
 });
 
 async function probe(more: Partial<ToolDefinition> = {}) {
@@ -77,6 +80,10 @@ test('what may mean two things, or would be lost, is refused', async () => {
     { limit: 500 },
     { recursive: true },
     { deadline: 'Friday' },
+    { when: 'Friday' },
+    { all: true },
+    { todo: 'Call Ben' },
+    { status: 'ok' },
     { agent: 'Mara', agent_id: 'Ben' },
   ]) {
     expect(await call(sent)).toEqual([expect.stringContaining('Invalid arguments for probe.run'), undefined]);
