@@ -19,6 +19,7 @@ import { colleagueView } from '../../visibility/colleague-turn.ts';
 import { personName } from '../../visibility/member-names.ts';
 import { workStopped } from '../../work-stop/work-stop-switch.ts';
 import { missingFileText, runCwd, workspacePath } from '../files/workspace-paths.ts';
+import { restThere } from '../list-part.ts';
 import { whyToolUnavailable, worksHere } from '../offer/availability.ts';
 import { lackedTools, whyClosed } from '../offer/lacked-tools.ts';
 import { callOnOtherPc, otherPcOf } from '../remote/call-on-other-pc.ts';
@@ -119,7 +120,11 @@ async function runSteps(call: ToolCall, journal: CallJournal): Promise<ToolCallR
     const passed = await ask(effect, pc.name);
     journal.start({ ...effect, external: true });
     call.onRun();
-    return withLine(await callOnOtherPc(pc, name, { ...args, waitFor }, passed, context), leftOut);
+    const output = await callOnOtherPc(pc, name, { ...args, waitFor }, passed, context);
+    return withLine(
+      restThere(output, (call) => ({ ...call, args: { ...call.args, device } })),
+      leftOut,
+    );
   }
 
   if (!worksHere(services, tool, services.modes.get(context.mode))) refuse(whyToolUnavailable(services, tool));
