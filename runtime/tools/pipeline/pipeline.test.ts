@@ -171,6 +171,8 @@ test('vault arguments reach their tool as they are, and never the journal, also 
   await call('probe.run', { valeu: 'brand-new' });
   await call('tools.call', { name: 'probe.run', args: { value: 'brand-new' }, stray: 1 });
   expect(ran).toEqual([{ value: password }]);
+  addProbe(services, { inputSchema: toolSchema({ value: is.text() }) });
+  await call('probe.run', { password: 'brand-new' });
   expect(JSON.stringify(call.items())).not.toMatch(/horse|brand-new/);
 });
 
