@@ -7,11 +7,9 @@ import { repeatPresets, todoRepeats } from '../tasks/todo-repeat.ts';
  */
 const alike = [
   'done complete completed finished',
-  'done success successful succeeded',
-  // Work that goes well is not over yet.
-  'done open running ok good',
-  'success ok good',
-  'failed failure error danger critical',
+  'done success successful succeeded ok good',
+  'failed failure error danger',
+  'danger critical',
   'failed blocked',
   'open todo',
   'todo pending open next waiting upcoming planned scheduled',
@@ -21,9 +19,8 @@ const alike = [
   'dropped cancelled canceled',
   'warning warn',
   'info tip neutral note information',
-  'medium normal moderate',
-  'auto medium normal default standard',
-  'normal quiet low',
+  'medium normal moderate default standard',
+  'normal low',
   'high important',
   'urgent critical',
   'max maximum highest',
@@ -38,7 +35,7 @@ const alike = [
   'front user selfie',
   'back environment rear',
   'screenshot image picture photo',
-  'file document other',
+  'file document',
   'link url website',
   'longtext textarea multiline',
   'api_key apikey',
@@ -65,11 +62,23 @@ const alike = [
   ...repeatPresets.map((preset) => `${preset} ${todoRepeats[preset].alias} every_${todoRepeats[preset].alias}`),
 ].map((row) => row.split(' '));
 
+/** Where one of these is taken, it may be meant as well: work that is "ok" goes well, or is over. */
+const unclearBeside: Partial<Record<string, readonly string[]>> = {
+  ok: ['open', 'running'],
+  good: ['open', 'running'],
+  low: ['quiet'],
+  default: ['auto'],
+  standard: ['auto'],
+  file: ['other'],
+};
+
 /** The one of these words that was meant. */
 export function meantWord<Word extends string>(written: string, taken: readonly Word[]): Word | undefined {
   const said = spelled(written);
   const same = taken.find((word) => spelled(word) === said);
   if (same !== undefined) return same;
+  const others = Object.hasOwn(unclearBeside, said) ? unclearBeside[said] : undefined;
+  if (taken.some((word) => others?.includes(word))) return undefined;
   for (const row of alike.filter((words) => words.includes(said))) {
     const [meant, another] = taken.filter((word) => row.includes(word));
     if (meant !== undefined) return another === undefined ? meant : undefined;
