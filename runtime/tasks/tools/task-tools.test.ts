@@ -226,6 +226,19 @@ test('a note that is set behind the end of a to-do comes back where somebody hea
   expect([alone?.taskId, alone?.conversationId]).toEqual([undefined, chatId]);
 });
 
+test('a turn about a colleague’s quest ends all that is in it only by its name', async () => {
+  const { services, ben, ida } = await setUp();
+  const by = { createdBy: humanId, assigneeKind: 'agent' } as const;
+  const { id: quest } = services.tasks.create({ ...by, title: 'The market', assigneeId: ida });
+  services.tasks.create({ ...by, title: 'Book a stand', assigneeId: ben, parentId: quest });
+  const { id: runId } = services.runs.start({ agentId: ben, trigger: 'schedule', taskId: quest });
+  const call = toolsOf(services, ben, { taskId: quest, runId });
+  const end = { status: 'done', result: 'They answered' };
+  expect((await call('tasks.update', end)).text).toContain(`I name it (id: "${quest}")`);
+  expect(services.tasks.require(quest).status).toBe('open');
+  expect(await call('tasks.update', { ...end, id: quest })).toMatchObject({ isError: false });
+});
+
 test('a wait is on a member, on tasks, or on the outside with a follow-up', async () => {
   const { add, ida, now, zone } = await setUp();
   const first = await add({ title: 'One', waiting: 'Ida: the figures' });
