@@ -58,11 +58,14 @@ function choiceOf(text: string, { enum: choices }: JsonSchema): string {
   );
 }
 
-/** As the one item of a list, or the one field that a record needs. */
+/**
+ * As the one item of a list, or the first field of a record that needs no other. Of a change `{ old, new }`, nobody knows whether a
+ * text is to stand beside the old one or in its place.
+ */
 function inItsPlace(text: string, { items, properties = {}, required = [] }: JsonSchema): unknown {
   if (items) return [coerceToSchema(text, items)];
-  const [name, another] = required;
-  return name && !another && properties[name] ? { [name]: text } : undefined;
+  const [first] = Object.keys(properties);
+  return first && required.length === 1 && required[0] === first ? { [first]: text } : undefined;
 }
 
 function coerceRecord(given: JsonObject, schema: JsonSchema, properties: Record<string, JsonSchema>): JsonObject {

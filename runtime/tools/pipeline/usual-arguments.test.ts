@@ -4,6 +4,7 @@ import { is } from '../../../common/fields/is.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import { toolsOf } from '../../../tests/support/call-tool.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
+import { textChanges } from '../text-changes.ts';
 import type { ToolDefinition } from '../tool-definition.ts';
 import { resultText } from '../tool-result.ts';
 import { addProbe } from '../tools.test-support.ts';
@@ -21,6 +22,7 @@ const inputSchema = toolSchema({
   days: is.list(is.oneOf(['mon', 'tue'])).maybe(),
   after: is.list(is.text()).maybe(),
   plan: is.list(is.record({ text: is.text(), done: is.boolean.maybe() })).maybe(),
+  notes: textChanges.maybe(),
   place: is.text().orNull(),
   kind: is.text().maybe(),
   doneWhen: is.text().maybe(),
@@ -81,6 +83,7 @@ test('what may mean two things, or would be lost, is refused', async () => {
     { recursive: true },
     { deadline: 'Friday' },
     { when: 'Friday' },
+    { notes: 'The bank calls back.' },
     { all: true },
     { todo: 'Call Ben' },
     { status: 'ok' },
