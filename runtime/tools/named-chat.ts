@@ -51,7 +51,12 @@ function chatOrMember(services: Services, { agentId, runId }: Namer, said: strin
     .list({ forMember: agentId, includeArchived: true })
     .filter(({ id, settings }) => !settings.direct && (!view || view.readsFrom(id) !== undefined));
   const meant = meantBy(said, chats, ({ title }) => title);
-  const titled = meant.is === 'one' ? [meant.thing] : meant.is === 'several' ? meant.things : [];
+  // An old chat of the two may still be called after one of them.
+  const isTheirs = (id: string) =>
+    other !== undefined && services.chats.members(id).every(({ memberId }) => [agentId, other].includes(memberId));
+  const titled = (meant.is === 'one' ? [meant.thing] : meant.is === 'several' ? meant.things : []).filter(
+    ({ id }) => !isTheirs(id),
+  );
   const fitting = [
     ...titled.map(({ id, title }) => ({ id, name: title })),
     ...(other ? [{ id: other, name: said }] : []),

@@ -139,7 +139,7 @@ test('an effort that the model lacks is said to be so', async () => {
   const lacking = await benAtWork({ models: { 'claude:sonnet-2': { efforts: ['none'] } } });
   expect(await lacking.call('model.set', { effort: 'high' })).toMatchObject({
     isError: true,
-    text: 'sonnet-2 has no effort high: it always runs at none. Another model may have it (need).',
+    text: 'sonnet-2 has no effort high: it always runs at none. models.list shows what others take.',
   });
   expect(lacking.wished()).toBeUndefined();
   const { call } = await benAtWork();

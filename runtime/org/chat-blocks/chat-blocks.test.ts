@@ -90,6 +90,7 @@ test('a name that may mean two chats is asked about, and a whole name is no part
   const [kim, lee] = ['Kim', 'Kim Lee'].map((name) => services.agents.create({ name, createdBy: humanId }).id);
   const group = services.chats.create({ title: 'Ida', agentIds: [ben, kim!, lee!], createdBy: humanId }).id;
   services.chats.update(room, { title: 'The market' }, humanId);
+  services.chats.create({ title: 'Kim Lee', agentIds: [ben, lee!], humans: false, createdBy: humanId });
   blocks.segment(`${block('Hello', 'Kim Lee')} ${block('Hi', 'Ida')} ${block('Well?', 'The market')}`);
   await blocks.done();
   const directWith = (id = '') => directChatIdOf(services, ben, id);

@@ -89,7 +89,7 @@ function refuseLackedEffort({ effort, model, auto, temperature, task }: Wish, ru
   const [only, another] = runs?.efforts ?? [];
   if (!effort || !isAll || !only || another || only === effort) return;
   throwBadRequest(
-    `${runs?.name} has no effort ${effort}: it always runs at ${only}. Another model may have it (need).`,
+    `${runs?.name} has no effort ${effort}: it always runs at ${only}. models.list shows what others take.`,
   );
 }
 
