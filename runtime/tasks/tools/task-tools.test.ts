@@ -226,6 +226,16 @@ test('a note that is set behind the end of a to-do comes back where somebody hea
   expect([alone?.taskId, alone?.conversationId]).toEqual([undefined, chatId]);
 });
 
+test('a time that null was to clear is said to stand', async () => {
+  const { services, call, now } = await setUp();
+  const { id } = services.tasks.create({ title: 'Call Lang', createdBy: humanId, at: now + dayMs });
+  const update = async (args: JsonObject) => (await call('tasks.update', { id, ...args })).text;
+  expect(await update({ at: null })).toContain('at: null changes nothing; "" clears');
+  expect(services.tasks.require(id).at).toBeGreaterThan(now);
+  expect(await update({ at: '' })).not.toContain('null');
+  expect(services.tasks.require(id).at).toBeUndefined();
+});
+
 test('a turn about a colleague’s quest ends all that is in it only by its name', async () => {
   const { services, ben, ida } = await setUp();
   const by = { createdBy: humanId, assigneeKind: 'agent' } as const;
