@@ -4,7 +4,8 @@ import { isPlainObject, type JsonObject, tryParseJson } from '../../../common/js
 import { meantWord } from '../../../common/text/usual-words.ts';
 import { fitsSchema, schemaTypes } from '../schema-problems.ts';
 
-const numericText = /^-?\d+(\.\d+)?$/;
+/** "1.900" is nearly two for some, and nearly two thousand for others. */
+const numericText = /^(?!-?[1-9]\d{0,2}\.\d{3}$)-?\d+(\.\d+)?$/;
 
 /** Names of arguments that mean the same. */
 const namesAlike = [
@@ -41,7 +42,9 @@ function coerceText(text: string, schema: JsonSchema): unknown {
   if (types.includes('array') || types.includes('object')) {
     const parsed = tryParseJson(text);
     if (typeof parsed === 'object' && parsed !== null) return coerceToSchema(parsed, schema);
-    const held = text.trim() ? inItsPlace(text, schema) : undefined;
+    const { items } = schema;
+    const maybeSeveral = items && (items.properties ? /\n/ : /[,\n]/).test(text.trim());
+    const held = text.trim() && !maybeSeveral ? inItsPlace(text, schema) : undefined;
     if (held && fitsSchema(held, schema)) return held;
   }
   if ((types.includes('number') || types.includes('integer')) && numericText.test(text)) return Number(text);
