@@ -15,6 +15,8 @@ test('a name that fits two things names neither, and an id always names its own'
   for (const said of ['Holiday (c2)', '@Taxes (c3)', '@taxes']) {
     expect(meantBy(said, chats, nameOf)).toMatchObject({ is: 'one', thing: chats[said.includes('c2') ? 1 : 2] });
   }
+  // The id has become another chat's since the name was read beside it.
+  expect(meantBy('Taxes (c1)', chats, nameOf)).toEqual({ is: 'several', things: [chats[0], chats[2]] });
   for (const said of [' ', '@', 'Holidays']) expect(meantBy(said, chats, nameOf)).toEqual({ is: 'none' });
 });
 

@@ -20,13 +20,20 @@ export function meantBy<Thing extends { id: string }>(
   namesOf: (thing: Thing) => NamesOf<Thing>,
 ): Meant<Thing> {
   const wanted = said.trim();
-  // Lists for agents say "Leo (1.1.2)".
-  const byId = things.find(({ id }) => id === wanted) ?? things.find(({ id }) => wanted.endsWith(` (${id})`));
+  const byId = things.find(({ id }) => id === wanted);
   if (byId) return { is: 'one', thing: byId };
   const called = (name: string) => {
     const key = keyOf(name);
     return key ? things.filter((thing) => [namesOf(thing)].flat().some((other) => keyOf(other) === key)) : [];
   };
+  // Lists for agents say "Leo (1.1.2)". Since then, the id may have become somebody else's.
+  const listed = things.find(({ id }) => wanted.endsWith(` (${id})`));
+  if (listed) {
+    const [other, ...others] = called(wanted.slice(0, -` (${listed.id})`.length));
+    return !other || [other, ...others].some(({ id }) => id === listed.id)
+      ? { is: 'one', thing: listed }
+      : { is: 'several', things: [listed, other, ...others] };
+  }
   const exactly = called(wanted);
   const [first, second, ...others] = exactly.length > 0 ? exactly : called(wanted.replace(/^@/, ''));
   if (!first) return { is: 'none' };

@@ -122,8 +122,10 @@ function saysDays({ every, days }: Repeat): boolean {
 
 function readInterval(written: unknown): number | undefined {
   const text = String(written).trim();
-  const [, amount = '1', unit] = interval.exec(unitsOfAdverbs[text.toLowerCase()] ?? text) ?? [];
-  const ms = Math.round(amountMs(amount, unit));
+  const [, amount, unit = ''] = interval.exec(unitsOfAdverbs[text.toLowerCase()] ?? text) ?? [];
+  // "m" alone may be a month, too.
+  if (!amount && unit.length < 2) return undefined;
+  const ms = Math.round(amountMs(amount ?? '1', unit));
   return Number.isFinite(ms) && ms > 0 ? ms : undefined;
 }
 

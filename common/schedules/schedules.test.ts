@@ -71,6 +71,7 @@ test.each<[unknown, string]>([
   [{ repeat: { every: '1h', start: 'soon' } }, 'Cannot read the start "soon".'],
   [{ repeat: { every: 'week', times: ['09:00'] } }, 'Use only one of "every"'],
   [{ repeat: { every: 'month' } }, 'Cannot read "every": "month"'],
+  [{ repeat: { every: 'm' } }, 'Cannot read "every": "m"'],
   [{ repeat: { every: '0m' } }, 'Cannot read "every": "0m"'],
   [{ repeat: { every: '0.5m' } }, 'Repeat at most every minute.'],
   [{ repeat: { times: ['24:00'] } }, '"times" must be clock times'],

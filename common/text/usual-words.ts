@@ -8,7 +8,8 @@ import { repeatPresets, todoRepeats } from '../tasks/todo-repeat.ts';
 const alike = [
   'done complete completed finished',
   'done success successful succeeded ok good',
-  'failed failure error danger critical',
+  'failed failure error danger',
+  'danger critical',
   'failed blocked',
   'open todo',
   'todo pending open next waiting upcoming planned scheduled',
@@ -57,19 +58,27 @@ const alike = [
   'landscape 1536x1024 16:9',
   'portrait 1024x1536 9:16',
   'square 1024x1024 1:1',
-  // What arguments are called.
-  'kind type',
-  'text message body content',
-  'path file filename',
-  'query search',
+  'text message',
   ...repeatPresets.map((preset) => `${preset} ${todoRepeats[preset].alias} every_${todoRepeats[preset].alias}`),
 ].map((row) => row.split(' '));
+
+/** Where one of these is taken, it may be meant as well: work that is "ok" goes well, or is over. */
+const unclearBeside: Partial<Record<string, readonly string[]>> = {
+  ok: ['open', 'running'],
+  good: ['open', 'running'],
+  low: ['quiet'],
+  default: ['auto'],
+  standard: ['auto'],
+  file: ['other'],
+};
 
 /** The one of these words that was meant. */
 export function meantWord<Word extends string>(written: string, taken: readonly Word[]): Word | undefined {
   const said = spelled(written);
   const same = taken.find((word) => spelled(word) === said);
   if (same !== undefined) return same;
+  const others = Object.hasOwn(unclearBeside, said) ? unclearBeside[said] : undefined;
+  if (taken.some((word) => others?.includes(word))) return undefined;
   for (const row of alike.filter((words) => words.includes(said))) {
     const [meant, another] = taken.filter((word) => row.includes(word));
     if (meant !== undefined) return another === undefined ? meant : undefined;

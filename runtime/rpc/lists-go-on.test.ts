@@ -112,10 +112,17 @@ test('an agent reads every list to its end by the call that its last line names'
   const { services, mara, chatId } = await largeCompany();
   const notes = Array.from({ length: 230 }, (_, n) => [`company/n${n}.md`, `---\ntitle: Note ${n}\n---\nText.\n`]);
   writeFiles(services.knowledge.memoryRoot, Object.fromEntries(notes));
+  const bills = Array.from({ length: 620 }, (_, n) => [`bills/bill-${n}.txt`, 'Paid']);
+  writeFiles(services.paths.workspace, Object.fromEntries(bills));
   const call = toolsOf(services, mara, { conversationId: chatId });
   const lists: Record<string, [args: JsonObject, entry: RegExp, count: number][]> = {
     'chat.list': [[{}, /"id":"room_\d+"/g, amounts.chats]],
     'chat.search': [[{ query: 'zebra' }, /The zebra \d+/g, amounts.hits]],
+    'files.list': [[{ path: 'bills' }, /bill-\d+/g, bills.length]],
+    'files.search': [
+      [{ query: 'bill' }, /bill-\d+/g, bills.length],
+      [{ query: 'paid', content: true, path: 'bills' }, /bill-\d+/g, bills.length],
+    ],
     'media.search': [[{}, /"fileId":"\w+"/g, amounts.media]],
     'memory.browse': [[{ folder: 'company' }, /company\/n\d+\.md/g, notes.length]],
     'tasks.list': [
@@ -128,8 +135,7 @@ test('an agent reads every list to its end by the call that its last line names'
   const short = ['patterns.find', 'people.list'];
   // These have no end that is cut off, or tell of it in their own way: a page, a count, a wider search.
   const otherwise =
-    `agents.list agents.log browser.find calendar.list companies.list context.list devices.list files.list
-    files.search knowledge.find library.find modes.list models.list secrets.list spaces.list tools.find vector.search
+    `agents.list agents.log browser.find calendar.list companies.list context.list devices.list knowledge.find library.find modes.list models.list secrets.list spaces.list tools.find vector.search
     web.search`.split(/\s+/);
   const specs = services.tools.specsFor(services.agents.require(mara));
   const limited = specs.filter(({ inputSchema }) => 'skip' in asObject(inputSchema.properties)).map(({ name }) => name);

@@ -9,7 +9,9 @@ import { type Draft, type Normalized, shownOf } from './normalizer.ts';
 const maxColumns = 100;
 
 export function table(block: Draft<'table'>, source: JsonObject, warnings: BlockWarning[]): Normalized<'table'> {
-  const allRows = [...firstList(block.rows, source.data), ...sumRows(source.total ?? source.totals)];
+  const total = source.total ?? source.totals;
+  const allRows = [...firstList(block.rows, source.data), ...sumRows(total)];
+  if (typeof total === 'string' && total.trim()) warnings.push({ text: '"total" is not shown: it is a row, too' });
   const allColumns = columnsOf(firstList(block.columns, source.headers), allRows);
   const columns = shownOf(allColumns, { max: maxColumns, what: 'columns' }, warnings);
   const rowsShown = { max: uiLimits.tableRows, what: 'rows', others: 'a file holds them all' };

@@ -135,6 +135,20 @@ test('an effort for a task holds on that task alone', async () => {
   expect([wished(own)?.effort, wished()]).toEqual(['high', undefined]);
 });
 
+test('an effort that the model lacks is said to be so', async () => {
+  const lacking = await benAtWork({ models: { 'claude:sonnet-2': { efforts: ['none'] } } });
+  expect(await lacking.call('model.set', { effort: 'high' })).toMatchObject({
+    isError: true,
+    text: 'sonnet-2 has no effort high: it always runs at none. models.list shows what others take.',
+  });
+  expect(lacking.wished()).toBeUndefined();
+  const { call } = await benAtWork();
+  expect((await call('model.set', { effort: 'max' })).structured).toMatchObject({
+    effort: 'high',
+    effortNote: 'sonnet-2 has no effort max, only low–high: it runs at high.',
+  });
+});
+
 test('model.set stores nothing that it refuses', async () => {
   const limits = { ceilingTier: 'strong', avoid: ['claude:haiku'] };
   const { services, call, wished, policy, task } = await benAtWork({ policy: limits });

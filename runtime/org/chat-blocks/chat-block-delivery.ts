@@ -35,6 +35,8 @@ interface Taken {
   /** Which text it stood in: the stream, or the n-th finished one. */
   marker: 'stream' | number;
   mayTell: boolean;
+  /** How many texts the agent had finished before. */
+  behind: number;
   /** What the agent had read when it wrote the block. */
   read: ReadSoFar;
 }
@@ -137,9 +139,8 @@ export class ChatBlockDelivery {
       this.#seen.add(key);
       this.#heldIn.delete(key);
       const problem = problemOf(block);
-      this.#enqueue(() =>
-        problem ? this.notes.problem(problem, mayTell) : this.#post({ block, key, marker, mayTell, read }),
-      );
+      const taken = { block, key, marker, mayTell, behind: this.#finishedTexts, read };
+      this.#enqueue(() => (problem ? this.notes.problem(problem, mayTell, taken) : this.#post(taken)));
     }
   }
 
@@ -161,7 +162,7 @@ export class ChatBlockDelivery {
     if (!(await this.services.turns.goesOnHere(runId))) return;
     const fail = (text: string) => {
       this.#failed.add(taken.key);
-      return this.notes.problem(text, taken.mayTell);
+      return this.notes.problem(text, taken.mayTell, taken);
     };
     for (const to of taken.block.to) {
       try {
@@ -181,6 +182,7 @@ export class ChatBlockDelivery {
     const { chatId } = target;
     const reached = (messageId: string) => {
       this.posted.add(chatId);
+      this.notes.wentOut(taken);
       this.#lineIds.set(key, (this.#lineIds.get(key) ?? new Map()).set(chatId, messageId));
     };
     const sentAs = (part = '', files = block.files) => {
@@ -208,7 +210,7 @@ export class ChatBlockDelivery {
     reached((line ?? postChatBlock(this.services, { body, level, ...writer, attachments, clientId, read })).id);
     if (errors.length > 0) {
       this.#failed.add(key);
-      await this.notes.problem(texts.fileErrorsText(to, errors), mayTell);
+      await this.notes.problem(texts.fileErrorsText(to, errors), mayTell, taken);
     }
     const faults = [
       ...blockErrorLines(body),

@@ -33,8 +33,9 @@ export function chatBlockTarget(
   said: string,
   hint?: string,
 ): ChatTarget | { refusal: string } {
-  const to = chatToWriteIn(services, writer, said);
+  let to = said;
   try {
+    to = chatToWriteIn(services, writer, said);
     const refusal = whyNoTarget(services, writer, to, hint);
     if (refusal) return { refusal };
     const taskId = isTaskId(services, to) ? to : undefined;

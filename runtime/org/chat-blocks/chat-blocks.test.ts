@@ -11,9 +11,12 @@ import { parseChatBlocks } from './parse-chat-blocks.ts';
 
 test.each<[string, boolean, object]>([
   [
-    `a <chat to="x, y x" files='p q;r' push>B</chat> c`,
+    `a <chat to="1.1.5, 1.1.6 1.1.5, Kim Lee" files='p q;r' push>B</chat> c`,
     false,
-    { blocks: [{ to: ['x', 'y'], files: 'p q;r', level: 'push', unread: [], body: 'B' }], rest: 'a  c' },
+    {
+      blocks: [{ to: ['1.1.5', '1.1.6', 'Kim Lee'], files: 'p q;r', level: 'push', unread: [], body: 'B' }],
+      rest: 'a  c',
+    },
   ],
   ['<chat to="push" quiet>B</chat>', false, { blocks: [{ level: 'quiet' }] }],
   ['<chat to="x" normal>B</chat>', false, { blocks: [{ level: 'normal', unread: [] }] }],
@@ -82,6 +85,23 @@ test('a member’s name leads into the 1:1 with them, which whoever writes there
   expect((await call('chat.read', { chatId: 'Ida' })).text).toMatch(/Hello\n.*How are you\?$/);
 });
 
+test('a name that may mean two chats is asked about, and a whole name is no part of it', async () => {
+  const { services, blocks, block, posted, told, ben, ida, room } = await delivering();
+  const [kim, lee] = ['Kim', 'Kim Lee'].map((name) => services.agents.create({ name, createdBy: humanId }).id);
+  const group = services.chats.create({ title: 'Ida', agentIds: [ben, kim!, lee!], createdBy: humanId }).id;
+  services.chats.update(room, { title: 'The market' }, humanId);
+  services.chats.create({ title: 'Kim Lee', agentIds: [ben, lee!], humans: false, createdBy: humanId });
+  blocks.segment(`${block('Hello', 'Kim Lee')} ${block('Hi', 'Ida')} ${block('Well?', 'The market')}`);
+  await blocks.done();
+  const directWith = (id = '') => directChatIdOf(services, ben, id);
+  expect([directWith(kim), directWith(ida)]).toEqual([undefined, undefined]);
+  expect(await posted(directWith(lee))).toMatchObject([{ body: 'Hello' }]);
+  expect(await posted()).toMatchObject([{ body: 'Well?' }]);
+  expect(told).toEqual([expect.stringContaining(`"Ida" fits Ida (${group}), Ida (${ida}): name one by id.`)]);
+  const { text } = await toolsOf(services, ben)('chat.send', { to: 'Ida', text: 'Hi' });
+  expect(text).toContain('"Ida" fits');
+});
+
 test('the agent hears of every block that did not go out, and may write it again', async () => {
   const { services, chat, blocks, block, posted, told, room, ben, ida } = await delivering();
   const closed = chat([ida]);
@@ -99,7 +119,30 @@ test('the agent hears of every block that did not go out, and may write it again
   blocks.text(`<chat to="${room}">Half`);
   blocks.cut();
   expect([await posted(), await posted(closed)]).toMatchObject([[{ body: 'Both' }], [{ body: 'Both' }]]);
-  expect(blocks.notes.forNextTurn.at(-1)).toContain('was cut off when the turn ended');
+  // The first went out since, and the others were never written right.
+  expect(blocks.notes.forNextTurn()).toEqual([
+    expect.stringContaining('in straight quotes'),
+    expect.stringContaining('only imitated a tool call'),
+    expect.stringContaining('was cut off when the turn ended'),
+  ]);
+});
+
+test('what the agent has sent in another way since then is not told again', async () => {
+  const { services, blocks, block, room, ben } = await delivering();
+  const { runId } = blocks.notes;
+  const call = toolsOf(services, ben, { runId });
+  // Who is thanked in one chat has not been thanked in another.
+  blocks.segment(['One', 'Two', 'Three', 'Thanks'].map((body) => block(body, '9.9.9')).join(' ') + block('Thanks'));
+  await blocks.done();
+  blocks.segment(block('Three'));
+  await blocks.done();
+  await call('chat.send', { to: room, text: 'Two' });
+  expect(blocks.notes.forNextTurn()).toEqual([expect.stringContaining('I am no member of a chat 9.9.9')]);
+  await call('chat.send', { to: room, text: 'One' });
+  expect(blocks.notes.forNextTurn()).toHaveLength(1);
+  blocks.segment(block('Thanks', `${room} 9.9.8`));
+  await blocks.done();
+  expect(blocks.notes.forNextTurn()).toEqual([expect.stringContaining('I am no member of a chat 9.9.8')]);
 });
 
 test.each([true, false])(
@@ -110,7 +153,7 @@ test.each([true, false])(
     blocks.text(`<chat to="${chat([ben])}, ${chat([ben])}">${ask}</chat>`);
     blocks.segment(block('Well?'));
     await posted();
-    const all = [...told, ...blocks.notes.forNextTurn];
+    const all = [...told, ...blocks.notes.forNextTurn()];
     expect(all).toEqual([expect.stringContaining('I send that block again, fixed')]);
   },
 );
@@ -126,7 +169,7 @@ test('a block is held when others wrote meanwhile, until the agent insists', asy
   blocks.text(block('Mine'));
   expect(await posted()).toMatchObject([{ body: 'Mine' }]);
   // Told of the hold once more, its next turn would write the block a second time.
-  expect(blocks.notes.forNextTurn).toEqual([]);
+  expect(blocks.notes.forNextTurn()).toEqual([]);
 });
 
 test('words of others than the turn is for are quoted as no order', async () => {

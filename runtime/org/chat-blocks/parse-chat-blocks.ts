@@ -31,6 +31,17 @@ const openingTag = /(?<!`)<chat\b([^<>]{0,4000})>/g;
 const levels = writtenLevels.filter((level) => level !== 'normal');
 const attributes = /(?<![\w.-])([a-z][\w-]*)\s*=\s*(?:"[^"]*"|'[^']*'|\S+)/gi;
 
+const idWord = /^(?:\d+(?:\.\d+)+|[a-z]+_\w+)$/;
+
+/** The chats that one text names. Blanks part ids, but stand in names: "Kim Lee" is neither Kim nor Lee. */
+export function chatsIn(written: string): string[] {
+  const named = written.split(',').flatMap((one) => {
+    const words = one.trim().split(/\s+/);
+    return [...words.filter((word) => idWord.test(word)), words.filter((word) => !idWord.test(word)).join(' ')];
+  });
+  return [...new Set(named)].filter(Boolean);
+}
+
 function parseChatAttrs(attrs: string): Omit<ChatBlock, 'body'> {
   const words = attrs.replace(/\b[\w-]+\s*=\s*(?:"[^"]*"|'[^']*')/g, ' ');
   const named = [...attrs.matchAll(attributes)].flatMap(([, name = '']) =>
@@ -42,13 +53,7 @@ function parseChatAttrs(attrs: string): Omit<ChatBlock, 'body'> {
     return quoted('"') ?? quoted("'") ?? '';
   };
   return {
-    to: [
-      ...new Set(
-        attribute('to')
-          .split(/[\s,]+/)
-          .filter(Boolean),
-      ),
-    ],
+    to: chatsIn(attribute('to')),
     level: levels.find((level) => new RegExp(`\\b${level}\\b`).test(words)) ?? 'normal',
     // Without straight quotes, the first word: a name that none has is refused, not passed over.
     files: attribute('files') || (/\bfiles\s*=\s*(\S+)/.exec(words)?.[1] ?? ''),

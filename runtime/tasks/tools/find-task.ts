@@ -1,4 +1,5 @@
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
+import { taskRefPattern } from '../../../common/ids.ts';
 import { severalText } from '../../../common/named.ts';
 import { originChatId } from '../../../common/origin.ts';
 import type { Schedule } from '../../../common/records/schedule.ts';
@@ -20,19 +21,17 @@ export function findTask(context: ToolContext, given: string | undefined): Shown
   throw new OstrelError('not_found', `${missingText(context, id)} ${openWorkLine(context)}`);
 }
 
-/** By its title, or by the id beside it: agents read both together. */
+/** By its title, or by the id beside it: agents read both together. The number in "Release 1.2.5" is none. */
 function calledTask({ services, reader }: ToolContext, said: string): TaskView | undefined {
   const named = reader.tasks(services.tasks.repo.openCalled(unquoted(said)));
-  if (named.length > 1)
-    throwBadRequest(
-      severalText(
-        said,
-        named.map(({ id, title }) => ({ id, name: title })),
-      ),
-    );
-  const [id, another] = said.match(/\b\d+\.\d+\.\d+\b/g) ?? [];
-  const meant = named[0]?.id ?? (another ? undefined : id);
-  return meant === undefined ? undefined : services.tasks.get(meant);
+  const names = named.map(({ id, title }) => ({ id, name: title }));
+  if (names.length > 1) throwBadRequest(severalText(said, names));
+  if (named[0]) return services.tasks.get(named[0].id);
+  const [ref = ''] = said.match(taskRefPattern) ?? [];
+  const task = ref ? services.tasks.get(ref) : undefined;
+  const beside = said.replace(ref, '').replace(/^[^\p{L}\p{N}]+|[^\p{L}\p{N}]+$/gu, '');
+  const isIts = /^(?:task|to-?do|quest)?$/i.test(beside) || task?.title.toLowerCase().includes(beside.toLowerCase());
+  return isIts ? task : undefined;
 }
 
 function unquoted(said: string): string {

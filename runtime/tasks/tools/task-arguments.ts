@@ -105,8 +105,8 @@ export const addFields = {
 export type AddArgs = ReadOf<typeof addFields>;
 
 const evidenceField = is.record({
-  kind: is.oneOf(evidenceKinds).maybe(),
   label: filledText(),
+  kind: is.oneOf(evidenceKinds).maybe(),
   ref: is.text().maybe(),
 });
 

@@ -226,6 +226,29 @@ test('a note that is set behind the end of a to-do comes back where somebody hea
   expect([alone?.taskId, alone?.conversationId]).toEqual([undefined, chatId]);
 });
 
+test('a time that null was to clear is said to stand', async () => {
+  const { services, call, now } = await setUp();
+  const { id } = services.tasks.create({ title: 'Call Lang', createdBy: humanId, at: now + dayMs });
+  const update = async (args: JsonObject) => (await call('tasks.update', { id, ...args })).text;
+  expect(await update({ at: null })).toContain('at: null changes nothing; "" clears');
+  expect(services.tasks.require(id).at).toBeGreaterThan(now);
+  expect(await update({ at: '' })).not.toContain('null');
+  expect(services.tasks.require(id).at).toBeUndefined();
+});
+
+test('a turn about a colleague’s quest ends all that is in it only by its name', async () => {
+  const { services, ben, ida } = await setUp();
+  const by = { createdBy: humanId, assigneeKind: 'agent' } as const;
+  const { id: quest } = services.tasks.create({ ...by, title: 'The market', assigneeId: ida });
+  services.tasks.create({ ...by, title: 'Book a stand', assigneeId: ben, parentId: quest });
+  const { id: runId } = services.runs.start({ agentId: ben, trigger: 'schedule', taskId: quest });
+  const call = toolsOf(services, ben, { taskId: quest, runId });
+  const end = { status: 'done', result: 'They answered' };
+  expect((await call('tasks.update', end)).text).toContain(`I name it (id: "${quest}")`);
+  expect(services.tasks.require(quest).status).toBe('open');
+  expect(await call('tasks.update', { ...end, id: quest })).toMatchObject({ isError: false });
+});
+
 test('a wait is on a member, on tasks, or on the outside with a follow-up', async () => {
   const { add, ida, now, zone } = await setUp();
   const first = await add({ title: 'One', waiting: 'Ida: the figures' });
@@ -411,6 +434,7 @@ test('work is found by its id, its title or both as agents read them, and never 
     expect(await call('tasks.update', { id: said, doneWhen: `${n}` })).toMatchObject({ isError: false });
     expect(services.tasks.require(id).doneWhen).toBe(`${n}`);
   }
+  expect((await call('tasks.update', { id: `Release ${id}`, doneWhen: 'x' })).text).toContain('No quest or to-do');
   await add({ title: 'Draft the letter to the bank' });
   expect((await call('tasks.update', { id: 'Draft the letter…', doneWhen: 'x' })).text).toMatch(
     /fits .*: name one by id/,

@@ -140,6 +140,11 @@ function checkUpdate(context: ToolContext, task: TaskView, args: UpdateArgs): Ch
   const closing = isClosedStatus(args.status);
   const finished = closing && alreadyFinishedNote(context.services, task, context.agent.id);
   if (finished) throwBadRequest(finished);
+  // A note on a to-do that is over comes back on its quest, which may be a colleague's, and ends all that is in it.
+  if (closing && !args.id?.trim() && isQuest(task) && !isHumanId(holderOf(task)) && holderOf(task) !== context.agent.id)
+    throwBadRequest(
+      `This turn's quest is not mine to end by the way: to close all of it, I name it (id: "${task.id}").`,
+    );
   const owner = args.for?.trim() ? readOwner(context, args.for) : holderOf(task);
   const newOwner = owner === holderOf(task) ? undefined : owner;
   const time = readTime(context, 'at', args.at);

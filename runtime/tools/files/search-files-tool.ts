@@ -10,6 +10,7 @@ import { realPathWithin, resolveRealPath } from '../../../machine/files/real-pat
 import { readsUnasked } from '../../memory/finder/note-reader.ts';
 import { keptFrom } from '../../security/gate/kept-from.ts';
 import { defineTool } from '../define-tool.ts';
+import { shownPart, skipField } from '../list-part.ts';
 import { maskText } from '../pipeline/masking.ts';
 import { verdictFor } from '../pipeline/pass-gate.ts';
 import type { ToolContext } from '../tool-context.ts';
@@ -37,6 +38,7 @@ export const searchFilesTool = defineTool({
       ),
     path: pathField.maybe().about('The folder or file to search.'),
     content: is.boolean.maybe().about('Search inside text files of up to 1 MB.'),
+    ...skipField,
   },
   category: 'read',
   does: 'reads',
@@ -44,7 +46,8 @@ export const searchFilesTool = defineTool({
   remote: true,
   needs: { gate: 'read', files: ['path'], folders: 'deep', series: true, byOt: [] },
   describe: ({ query, path }, context) => readEffect(context, `Search "${brief(query, 80)}" in`, path),
-  async run({ query, path, content }, context) {
+  async run(args, context) {
+    const { query, path, content, skip = 0 } = args;
     const wanted = query.trim().replaceAll('\r\n', '\n').toLowerCase();
     if (!wanted) throwBadRequest('query is empty.');
     const { home } = context.services.outside;
@@ -75,15 +78,16 @@ export const searchFilesTool = defineTool({
         else hits.push(...lines);
       } else if (!content && nameFits(relative(entry.root, entry.path), wanted))
         hits.push(shownPath(context, entry.path) + (entry.isFile ? '' : '/'));
-      if (hits.length > maxHits || performance.now() > until) {
-        return [...hits.slice(0, maxHits), '[The search stopped early; a narrower query or path finds the rest.]'].join(
+      const { items, rest } = shownPart({ tool: 'files.search', args }, hits.slice(skip), maxHits);
+      if (rest) return [...items, rest].join('\n');
+      if (performance.now() > until)
+        return [...items, '[The search took too long and stopped; a narrower query or path finds the rest.]'].join(
           '\n',
         );
-      }
     }
     const unread = leftOutText(leftOut);
     if (hits.length === 0) return [`Nothing found. ${searched}`, unread].filter(Boolean).join(' ');
-    return [...hits, ...(unread ? [`[${unread}]`] : [])].join('\n');
+    return [...hits.slice(skip), ...(unread ? [`[${unread}]`] : [])].join('\n');
   },
 });
 

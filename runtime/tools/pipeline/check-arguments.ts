@@ -1,13 +1,14 @@
 import { clamp } from '../../../common/clamp.ts';
 import { throwBadRequest } from '../../../common/errors.ts';
 import { isPlainObject, type JsonObject } from '../../../common/json.ts';
-import { schemaProblems } from '../schema-problems.ts';
+import { joined } from '../../../common/text/wording.ts';
+import { fitsSchema, schemaProblems } from '../schema-problems.ts';
 import type { ToolDefinition } from '../tool-definition.ts';
 import { coerceToSchema } from './coerce-to-schema.ts';
 
 interface Checked {
   args: JsonObject;
-  /** What became of those that say how much is to be read, and that the tool doesn't take so. */
+  /** What became of those that the tool doesn't take as they were given. */
   note: string;
 }
 
@@ -16,30 +17,48 @@ export function checkArguments(tool: ToolDefinition, given: unknown): Checked {
   const coerced = coerceToSchema(withOwnId(tool, given ?? {}), inputSchema);
   const { args, note } = isPlainObject(coerced) ? withinBounds(tool, coerced) : { args: coerced, note: '' };
   const problems = schemaProblems(args, inputSchema);
-  if (problems.length === 0 && isPlainObject(args)) return { args, note };
+  if (problems.length === 0 && isPlainObject(args)) return { args, note: joined(' ', [note, keptNote(tool, given)]) };
   throwBadRequest([`Invalid arguments for ${name}:`, ...problems.map((line) => `- ${line}`)].join('\n'));
+}
+
+/** Some models give every argument, and null for what they leave out. Who gives a few may want to clear something by it. */
+function keptNote({ name, inputSchema: { properties = {} } }: ToolDefinition, given: unknown): string | undefined {
+  if (!name.endsWith('.update') || !isPlainObject(given)) return undefined;
+  const kept = Object.entries(properties).flatMap(([key, rule]) =>
+    given[key] === null && !/^id$|Id$/.test(key) && !fitsSchema(null, rule) && fitsSchema('', rule) ? key : [],
+  );
+  const givesAll = Object.keys(properties).every((key) => key in given);
+  return kept.length > 0 && !givesAll
+    ? `${kept.join(', ')}: null changes nothing; "" clears what can be empty.`
+    : undefined;
 }
 
 /** `tasks.add` answers with a `taskId`, which `tasks.update` takes as its `id`; what `agents.update` takes is an `agentId`. */
 function withOwnId({ name, inputSchema }: ToolDefinition, given: unknown): unknown {
-  const ownId = `${name.replace(/s?\..*/, '')}Id`;
+  const own = name.replace(/s?\..*/, '');
+  const ownId = `${own}Id`;
   const { properties = {} } = inputSchema;
   const [taken, other] = properties.id ? ['id', ownId] : [ownId, 'id'];
-  if (!isPlainObject(given) || !properties[taken] || properties[other] || taken in given || !(other in given))
-    return given;
+  // The calendar of a meeting is not the meeting.
+  if (!properties[taken] || properties[other] || properties[own]) return given;
+  if (!isPlainObject(given) || taken in given || !(other in given)) return given;
   const { [other]: id, ...others } = given;
   return { ...others, [taken]: id };
 }
 
-/** A number or a yes that a reading tool doesn't take loses nothing, and its answer says where it goes on. */
-function withinBounds({ name, category, inputSchema }: ToolDefinition, given: JsonObject): Checked {
+/**
+ * A number or a yes that a reading tool doesn't take loses nothing, and its answer says where it goes on. What opens an address
+ * may have been meant to do so in another way.
+ */
+function withinBounds({ name, category, does, inputSchema }: ToolDefinition, given: JsonObject): Checked {
   const { properties = {}, additionalProperties } = inputSchema;
   if (category !== 'read') return { args: given, note: '' };
   const args = { ...given };
   const notes: string[] = [];
   for (const [key, value] of Object.entries(given)) {
     const rule = Object.hasOwn(properties, key) ? properties[key] : undefined;
-    if (!rule && additionalProperties === false && (typeof value === 'number' || typeof value === 'boolean')) {
+    const isExtra = !rule && additionalProperties === false && does === 'reads';
+    if (isExtra && (typeof value === 'number' || typeof value === 'boolean')) {
       delete args[key];
       notes.push(`${key} was left out: ${name} takes ${Object.keys(properties).join(', ') || 'none'}.`);
     }

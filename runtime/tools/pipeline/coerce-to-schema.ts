@@ -4,7 +4,17 @@ import { isPlainObject, type JsonObject, tryParseJson } from '../../../common/js
 import { meantWord } from '../../../common/text/usual-words.ts';
 import { fitsSchema, schemaTypes } from '../schema-problems.ts';
 
-const numericText = /^-?\d+(\.\d+)?$/;
+/** "1.900" is nearly two for some, and nearly two thousand for others. */
+const numericText = /^(?!-?[1-9]\d{0,2}\.\d{3}$)-?\d+(\.\d+)?$/;
+
+/** Names of arguments that mean the same. */
+const namesAlike = [
+  ['kind', 'type'],
+  ['text', 'message', 'body', 'content'],
+  ['path', 'file', 'filename'],
+  ['query', 'search'],
+  ['url', 'link', 'website'],
+];
 
 /**
  * Mends what models often get slightly wrong, where only one thing can be meant: "5" for 5, "completed" for "done", a list or record
@@ -32,7 +42,9 @@ function coerceText(text: string, schema: JsonSchema): unknown {
   if (types.includes('array') || types.includes('object')) {
     const parsed = tryParseJson(text);
     if (typeof parsed === 'object' && parsed !== null) return coerceToSchema(parsed, schema);
-    const held = text.trim() ? inItsPlace(text, schema) : undefined;
+    const { items } = schema;
+    const maybeSeveral = items && (items.properties ? /\n/ : /[,\n]/).test(text.trim());
+    const held = text.trim() && !maybeSeveral ? inItsPlace(text, schema) : undefined;
     if (held && fitsSchema(held, schema)) return held;
   }
   if ((types.includes('number') || types.includes('integer')) && numericText.test(text)) return Number(text);
@@ -49,11 +61,14 @@ function choiceOf(text: string, { enum: choices }: JsonSchema): string {
   );
 }
 
-/** As the one item of a list, or the one field that a record needs. */
+/**
+ * As the one item of a list, or the first field of a record that needs no other. Of a change `{ old, new }`, nobody knows whether a
+ * text is to stand beside the old one or in its place.
+ */
 function inItsPlace(text: string, { items, properties = {}, required = [] }: JsonSchema): unknown {
   if (items) return [coerceToSchema(text, items)];
-  const [name, another] = required;
-  return name && !another && properties[name] ? { [name]: text } : undefined;
+  const [first] = Object.keys(properties);
+  return first && required.length === 1 && required[0] === first ? { [first]: text } : undefined;
 }
 
 function coerceRecord(given: JsonObject, schema: JsonSchema, properties: Record<string, JsonSchema>): JsonObject {
@@ -61,7 +76,7 @@ function coerceRecord(given: JsonObject, schema: JsonSchema, properties: Record<
   const isClosed = additionalProperties === false;
   const args: JsonObject = {};
   for (const [written, value] of Object.entries(given)) {
-    const name = isClosed ? meantName(written, Object.keys(properties), { ...given, ...args }) : written;
+    const name = isClosed ? meantName(written, value, properties, { ...given, ...args }) : written;
     const rule = Object.hasOwn(properties, name) ? properties[name] : undefined;
     const coerced = rule ? coerceToSchema(value, rule) : value;
     const saysNothing = coerced === null || coerced === '';
@@ -71,17 +86,27 @@ function coerceRecord(given: JsonObject, schema: JsonSchema, properties: Record<
   return args;
 }
 
-/** The one property that isn't given yet whose name has these words at its beginning or end, or means the same. */
-function meantName(written: string, names: readonly string[], given: JsonObject): string {
-  if (names.includes(written)) return written;
+/**
+ * The one property that isn't given yet, can hold the value, and is spelled otherwise, is called without its "Id", or means the
+ * same. What only resembles it may be another wish: "when" is no "doneWhen", and "all" no "allDay".
+ */
+function meantName(written: string, value: unknown, properties: Record<string, JsonSchema>, given: JsonObject): string {
+  if (Object.hasOwn(properties, written)) return written;
   const said = wordsOf(written);
-  const open = names.filter((name) => !Object.hasOwn(given, name));
+  const open = Object.keys(properties).filter((name) => !Object.hasOwn(given, name));
   const same = open.find((name) => wordsOf(name) === said);
   if (same) return same;
-  const [meant, another] = open.filter(
-    (name) => wordsOf(name).startsWith(`${said} `) || wordsOf(name).endsWith(` ${said}`),
-  );
-  return (meant ? !another && meant : meantWord(written, open)) || written;
+  const [meant, another] = open.filter((name) => {
+    const rule = properties[name];
+    return rule && isAlike(said, wordsOf(name)) && fitsSchema(coerceToSchema(value, rule), rule);
+  });
+  return meant && !another ? meant : written;
+}
+
+function isAlike(said: string, name: string): boolean {
+  if (said === 'id') return name.endsWith(' id');
+  const withoutId = (words: string) => words.replace(/ ids?$/, '');
+  return withoutId(said) === withoutId(name) || namesAlike.some((row) => row.includes(said) && row.includes(name));
 }
 
 /** "agentId" and "agent_id" as "agent id". */

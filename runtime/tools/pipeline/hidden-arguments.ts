@@ -1,13 +1,19 @@
-import type { JsonObject } from '../../../common/json.ts';
+import { isPlainObject, type JsonObject } from '../../../common/json.ts';
 import { maskStrings } from '../../../common/redaction/mask-strings.ts';
+import { isSensitiveName } from '../../../common/redaction/sensitive-names.ts';
 import { hideValue } from '../../security/secrets/vault/without-values.ts';
 import type { ToolDefinition } from '../tool-definition.ts';
 
 type Hiding = Pick<ToolDefinition, 'hideArgs' | 'vaultArgs'>;
 
-/** Else a secret may stand under any name in arguments that are not checked yet. */
-export function takesNoSecrets({ hideArgs = [], vaultArgs = [] }: Hiding): boolean {
-  return hideArgs.length + vaultArgs.length === 0;
+/** What may be kept of arguments that are not checked yet. Where a tool takes secrets, one may stand under any name. */
+export function uncheckedArguments(
+  { hideArgs = [], vaultArgs = [], inputSchema: { properties = {} } }: ToolDefinition,
+  given: unknown,
+): JsonObject | undefined {
+  if (!isPlainObject(given) || hideArgs.length + vaultArgs.length > 0) return undefined;
+  const isOpen = (name: string) => Object.hasOwn(properties, name) || !isSensitiveName(name, 'app');
+  return Object.fromEntries(Object.entries(given).map(([name, value]) => [name, isOpen(name) ? value : '[hidden]']));
 }
 
 /** The arguments as they may be kept: `hidden` says what stands for one that the tool hides. */

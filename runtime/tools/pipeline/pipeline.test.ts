@@ -17,6 +17,7 @@ import { testCompany } from '../../../tests/support/test-company.ts';
 import { testServer } from '../../../tests/support/test-server.ts';
 import { testWork } from '../../../tests/support/test-work.ts';
 import type { Services } from '../../services.ts';
+import { restLine } from '../list-part.ts';
 import { McpServer } from '../mcp/mcp-server.ts';
 import { DeviceBackWaker } from '../remote/device-back-waker.ts';
 import type { ToolCaller } from '../tool-context.ts';
@@ -170,6 +171,8 @@ test('vault arguments reach their tool as they are, and never the journal, also 
   await call('probe.run', { valeu: 'brand-new' });
   await call('tools.call', { name: 'probe.run', args: { value: 'brand-new' }, stray: 1 });
   expect(ran).toEqual([{ value: password }]);
+  addProbe(services, { inputSchema: toolSchema({ value: is.text() }) });
+  await call('probe.run', { password: 'brand-new' });
   expect(JSON.stringify(call.items())).not.toMatch(/horse|brand-new/);
 });
 
@@ -266,6 +269,17 @@ test('a PC without a screen and phones uses those of another PC, and what it for
   services.settings.update({ security: { mode: 'secure' } });
   expect(await call('browser.eval', { expression: '1', device: 9 })).toMatchObject({ isError: true });
   expect(sent).toEqual(tools);
+});
+
+test('a list on another PC is read on there', async () => {
+  const bills = restLine({ tool: 'files.list', args: { path: 'Bills' } }, 500);
+  const { services, mara } = await testCompany({
+    devices: { call: async () => `a.pdf\n${bills}` as never },
+  });
+  services.pcs.store.upsert(testDevice('attic'));
+  services.db.run("UPDATE devices SET n = 9 WHERE id = 'attic'");
+  const { text } = await toolsOf(services, mara)('files.list', { path: 'Bills', device: 9 });
+  expect(text).toMatch(/^a\.pdf\nThere are more .*: files\.list \{"path":"Bills","skip":500,"device":9\}$/);
 });
 
 test('thirty notes on another PC bring one question, which opens no folder here', async () => {

@@ -2,7 +2,7 @@ import { isAbsolute, join, win32 } from 'node:path';
 import { attempt } from '../../../common/attempt.ts';
 import { fsErrorData } from '../../../common/error-data.ts';
 import { errorText, OstrelError, throwBadRequest } from '../../../common/errors.ts';
-import { asObject, asText, isPlainObject, type JsonObject } from '../../../common/json.ts';
+import { asObject, asText, type JsonObject } from '../../../common/json.ts';
 import { maskStrings } from '../../../common/redaction/mask-strings.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
 import { isThere } from '../../../machine/files/is-there.ts';
@@ -19,6 +19,7 @@ import { colleagueView } from '../../visibility/colleague-turn.ts';
 import { personName } from '../../visibility/member-names.ts';
 import { workStopped } from '../../work-stop/work-stop-switch.ts';
 import { missingFileText, runCwd, workspacePath } from '../files/workspace-paths.ts';
+import { restThere } from '../list-part.ts';
 import { whyToolUnavailable, worksHere } from '../offer/availability.ts';
 import { lackedTools, whyClosed } from '../offer/lacked-tools.ts';
 import { callOnOtherPc, otherPcOf } from '../remote/call-on-other-pc.ts';
@@ -31,7 +32,7 @@ import { waitAfterStep } from '../waits/wait-after-step.ts';
 import { readWaitFor, type WaitFor, waitForNeeds } from '../waits/wait-for.ts';
 import { CallJournal } from './call-journal.ts';
 import { checkArguments, refuseUnheeded } from './check-arguments.ts';
-import { takesNoSecrets } from './hidden-arguments.ts';
+import { uncheckedArguments } from './hidden-arguments.ts';
 import { inNames } from './in-names.ts';
 import { maskArguments, maskResult } from './masking.ts';
 import { outsideStepRefusal } from './outside-step.ts';
@@ -69,7 +70,8 @@ async function runSteps(call: ToolCall, journal: CallJournal): Promise<ToolCallR
   const { name, tool, context } = call;
   const { services } = context;
   // The agent reads its own calls again: of one that is refused, too, it must know what it was to do.
-  if (tool && takesNoSecrets(tool) && isPlainObject(call.args)) journal.args = maskArguments(services, tool, call.args);
+  const unchecked = tool && uncheckedArguments(tool, call.args);
+  if (unchecked) journal.args = maskArguments(services, tool, unchecked);
   if (services.workStop.holds('steps')) refuse(workStopped);
   refuseUnheard(context);
   if (!tool) refuse(`Unknown tool "${cutText(name, 100)}". tools.find finds the tools I have.`);
@@ -119,7 +121,11 @@ async function runSteps(call: ToolCall, journal: CallJournal): Promise<ToolCallR
     const passed = await ask(effect, pc.name);
     journal.start({ ...effect, external: true });
     call.onRun();
-    return withLine(await callOnOtherPc(pc, name, { ...args, waitFor }, passed, context), leftOut);
+    const output = await callOnOtherPc(pc, name, { ...args, waitFor }, passed, context);
+    return withLine(
+      restThere(output, (call) => ({ ...call, args: { ...call.args, device } })),
+      leftOut,
+    );
   }
 
   if (!worksHere(services, tool, services.modes.get(context.mode))) refuse(whyToolUnavailable(services, tool));

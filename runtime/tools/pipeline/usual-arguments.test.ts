@@ -4,6 +4,7 @@ import { is } from '../../../common/fields/is.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import { toolsOf } from '../../../tests/support/call-tool.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
+import { textChanges } from '../text-changes.ts';
 import type { ToolDefinition } from '../tool-definition.ts';
 import { resultText } from '../tool-result.ts';
 import { addProbe } from '../tools.test-support.ts';
@@ -14,6 +15,7 @@ const inputSchema = toolSchema({
   agentId: is.text().maybe(),
   fromLine: is.integer(1).maybe(),
   limit: is.integer(1, 100).maybe(),
+  price: is.number().maybe(),
   quiet: is.boolean.maybe(),
   status: is.oneOf(['open', 'waiting', 'done', 'dropped']).maybe(),
   priority: is.oneOf(['normal', 'high', 'urgent']).maybe(),
@@ -21,8 +23,12 @@ const inputSchema = toolSchema({
   days: is.list(is.oneOf(['mon', 'tue'])).maybe(),
   after: is.list(is.text()).maybe(),
   plan: is.list(is.record({ text: is.text(), done: is.boolean.maybe() })).maybe(),
+  notes: textChanges.maybe(),
   place: is.text().orNull(),
   kind: is.text().maybe(),
+  doneWhen: is.text().maybe(),
+  allDay: is.boolean.maybe(),
+  waiting: is.text().maybe(),
 });
 
 async function probe(more: Partial<ToolDefinition> = {}) {
@@ -77,6 +83,14 @@ test('what may mean two things, or would be lost, is refused', async () => {
     { limit: 500 },
     { recursive: true },
     { deadline: 'Friday' },
+    { price: '1.900' },
+    { after: '1.1.5, 1.1.6' },
+    { plan: '- Call\n- Write' },
+    { when: 'Friday' },
+    { notes: 'The bank calls back.' },
+    { all: true },
+    { todo: 'Call Ben' },
+    { status: 'ok' },
     { agent: 'Mara', agent_id: 'Ben' },
   ]) {
     expect(await call(sent)).toEqual([expect.stringContaining('Invalid arguments for probe.run'), undefined]);

@@ -5,6 +5,7 @@ import { listCompanies, noCompanyText } from '../../../machine/companies/compani
 import { callCompany } from '../../net/outgoing/call-company.ts';
 import { heldHere } from '../../security/gate/held-there.ts';
 import type { Services } from '../../services.ts';
+import { restThere } from '../list-part.ts';
 import type { ToolContext } from '../tool-context.ts';
 import { type ToolCallResult, toToolResult } from '../tool-result.ts';
 import { forPeopleOf, remoteFailure } from './call-on-other-pc.ts';
@@ -22,7 +23,11 @@ export async function callInCompany(
   const caller = { agentId: agent.id, agentName: agent.name, runId, callId, mode, from };
   const request = { name, args, ...caller, held: heldHere(context), ...forPeopleOf(services, runId) };
   try {
-    return toToolResult(await callCompany(company.folder, 'companies.tool', request, { signal }));
+    const result = toToolResult(await callCompany(company.folder, 'companies.tool', request, { signal }));
+    return restThere(result, ({ tool, args }) => ({
+      tool: 'tools.call',
+      args: { name: tool, company: wanted, args },
+    }));
   } catch (error) {
     return remoteFailure(error);
   }

@@ -118,7 +118,7 @@ function settle(services: Services, turn: Turn, result: Attempt, answer: ParsedT
     const comesBack = settleFailed(services, turn, error, result);
     ending = { outcome: 'failed', comesBack, noUse: error.details?.noUse === true, error: error.message };
   }
-  addRepairNotes(services, turn.work.agent.id, turn.thread, turn.blocks.notes.forNextTurn);
+  addRepairNotes(services, turn.work.agent.id, turn.thread, turn.blocks.notes.forNextTurn());
   guarded(services.log, 'mail that was dealt with is not told', () => tellDealtWith(services, turn.runId));
   services.runs.end(turn.runId, {
     status: ending.outcome === 'stopped' ? 'interrupted' : ending.outcome,

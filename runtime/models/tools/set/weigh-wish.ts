@@ -68,6 +68,7 @@ export async function weighWish(wish: Wish, context: ToolContext): Promise<Weigh
       (error) => ({ noRoute: errorText(error) }),
     );
     const cannotRun = named && !('route' in found && found.route.modelId === named.id);
+    if ('route' in found) refuseLackedEffort(wish, services.catalog.get(found.route.modelId));
     return { currentId, chosen: named, effort, ...found, cannotRun };
   }
 
@@ -80,6 +81,16 @@ export async function weighWish(wish: Wish, context: ToolContext): Promise<Weigh
   }
   const raised = route.modelId === currentId ? route.effort : undefined;
   return { currentId, chosen: services.catalog.get(route.modelId), effort: effort ?? raised, route };
+}
+
+/** Of several levels the nearest is taken, and the answer says so. */
+function refuseLackedEffort({ effort, model, auto, temperature, task }: Wish, runs: CatalogModel | undefined): void {
+  const isAll = !model && !auto && temperature === undefined && !task;
+  const [only, another] = runs?.efforts ?? [];
+  if (!effort || !isAll || !only || another || only === effort) return;
+  throwBadRequest(
+    `${runs?.name} has no effort ${effort}: it always runs at ${only}. models.list shows what others take.`,
+  );
 }
 
 /** The person's own choice is theirs to change. */

@@ -8,6 +8,7 @@ import { personName } from '../../../visibility/member-names.ts';
 import { chatModelHint } from '../../chat-model-choice.ts';
 import { ownPolicy } from '../../routing/policy/effective-policy.ts';
 import { needRules } from '../../routing/pool/needs.ts';
+import { effortRange } from '../list/model-words.ts';
 import type { Wish } from './read-wish.ts';
 import type { WeighedWish } from './weigh-wish.ts';
 
@@ -42,6 +43,7 @@ export function wishAnswer(outcome: SetOutcome) {
     model: runs.name,
     modelId: runs.modelId,
     effort: runs.effort,
+    effortNote: effortNote(outcome),
     temperature,
     temperatureNote: isIgnored
       ? `${runs.name ?? 'This model'} samples at its own setting – ${temperatureNote}.`
@@ -53,6 +55,12 @@ export function wishAnswer(outcome: SetOutcome) {
     stays:
       stays && `${capitalized(needRules[stays].noFit)}: I stay on ${current}${effort ? ` at effort ${effort}` : ''}.`,
   });
+}
+
+function effortNote({ wish: { effort }, context, runs }: SetOutcome): string | undefined {
+  const levels = context.services.catalog.get(runs.modelId ?? '')?.efforts ?? [];
+  if (!effort || levels.length === 0 || levels.includes(effort)) return undefined;
+  return `${runs.name} has no effort ${effort}, only ${effortRange(levels)}: it runs at ${runs.effort}.`;
 }
 
 function appliesTo(outcome: SetOutcome, current: string): string {

@@ -22,6 +22,7 @@ import { readSeqOf } from '../../agent-texts/unread.ts';
 import { chatBlockTarget, whyNoTarget } from '../../chat-blocks/chat-block-target.ts';
 import type { NewLineSince } from '../../chat-blocks/new-lines-since.ts';
 import { hasPresentHuman, lineMarksOf, newLinesSince } from '../../chat-blocks/new-lines-since.ts';
+import { chatsIn } from '../../chat-blocks/parse-chat-blocks.ts';
 import { attachToBlock, postChatBlock } from '../../chat-blocks/post-chat-block.ts';
 import { linesSinceText } from '../../chat-blocks/texts.ts';
 import { maxLineChars } from './chat-fields.ts';
@@ -103,7 +104,7 @@ export const sendChatTool = defineTool({
 });
 
 function sendTargets(context: ToolContext, to: string | string[] = contextChatId(context) ?? []): string[] {
-  const targets = [...new Set([to].flat().flatMap((entry) => entry.split(/[\s,]+/)))].filter(Boolean);
+  const targets = [...new Set([to].flat().flatMap(chatsIn))];
   if (targets.length === 0) throwBadRequest('Give to: a chat id or a task id – chat.list shows my chats.');
   const { services, agent, runId } = context;
   if (targets.length > maxTargets) throwBadRequest(`At most ${maxTargets} chats at once.`);
