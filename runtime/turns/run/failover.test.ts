@@ -283,7 +283,7 @@ test("a person's new line has refused models asked once more, also where older w
 });
 
 test('a server that was started since the last line is asked at once', async () => {
-  const { services, room, say, next, attempts, ben } = await withAccounts({ id: 'server' });
+  const { services, room, say, next, attempts } = await withAccounts({ id: 'server' });
   const server = services.accounts.require('server');
   const answers = ['unreachable', 'ok'] as const;
   const check = vi.spyOn(services.accounts.monitor, 'checkNow').mockImplementation(async () => {

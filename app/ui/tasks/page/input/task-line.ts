@@ -8,6 +8,7 @@ import { maxTaskLines } from '../../../../../common/tasks/steps.ts';
 import { anyRepeat, todoRepeats } from '../../../../../common/tasks/todo-repeat.ts';
 import { asksForRepeat } from '../../../../../common/time/phrases/is-repeated.ts';
 import { pickFiles } from '../../../controls/pick-files.ts';
+import { withFiles } from '../../../conversation/chat-view/composer/attach-files.ts';
 import { ownAgentList } from '../../../data/company-pcs.ts';
 import { joinDictation } from '../../../data/dictation/insert-dictation.ts';
 import { pickOnPc, picksOnPc } from '../../../data/files/pick-on-pc.ts';
@@ -132,6 +133,5 @@ export async function chooseFiles(line: TaskLine): Promise<void> {
 }
 
 function addFiles(files: Signal<Attachment[]>, added: readonly Attachment[]): void {
-  const others = files.value.filter((old) => !added.some(({ fileId }) => fileId === old.fileId));
-  files.value = [...others, ...added];
+  files.value = withFiles(files.value, added);
 }
