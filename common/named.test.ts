@@ -12,7 +12,10 @@ test('a name that fits two things names neither, and an id always names its own'
   expect(meantBy('Taxes', chats, nameOf)).toEqual({ is: 'one', thing: chats[2] });
   expect(meantBy('Holiday', chats, nameOf)).toEqual({ is: 'several', things: [chats[0], chats[1]] });
   expect(meantBy('c2', chats, nameOf)).toEqual({ is: 'one', thing: chats[1] });
-  expect(meantBy(' ', chats, nameOf)).toEqual({ is: 'none' });
+  for (const said of ['Holiday (c2)', '@Taxes (c3)', '@taxes']) {
+    expect(meantBy(said, chats, nameOf)).toMatchObject({ is: 'one', thing: chats[said.includes('c2') ? 1 : 2] });
+  }
+  for (const said of [' ', '@', 'Holidays']) expect(meantBy(said, chats, nameOf)).toEqual({ is: 'none' });
 });
 
 test('namesakes are told apart by what differs, and others stay as short as they are', () => {

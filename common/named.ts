@@ -20,12 +20,15 @@ export function meantBy<Thing extends { id: string }>(
   namesOf: (thing: Thing) => NamesOf<Thing>,
 ): Meant<Thing> {
   const wanted = said.trim();
-  const byId = things.find(({ id }) => id === wanted);
+  // Lists for agents say "Leo (1.1.2)".
+  const byId = things.find(({ id }) => id === wanted) ?? things.find(({ id }) => wanted.endsWith(` (${id})`));
   if (byId) return { is: 'one', thing: byId };
-  const key = keyOf(wanted);
-  const [first, second, ...others] = key
-    ? things.filter((thing) => [namesOf(thing)].flat().some((name) => keyOf(name) === key))
-    : [];
+  const called = (name: string) => {
+    const key = keyOf(name);
+    return key ? things.filter((thing) => [namesOf(thing)].flat().some((other) => keyOf(other) === key)) : [];
+  };
+  const exactly = called(wanted);
+  const [first, second, ...others] = exactly.length > 0 ? exactly : called(wanted.replace(/^@/, ''));
   if (!first) return { is: 'none' };
   return second ? { is: 'several', things: [first, second, ...others] } : { is: 'one', thing: first };
 }

@@ -39,7 +39,16 @@ export function askHint(block: JsonObject, context?: string): string | undefined
   if (block.type === 'timer') return undefined;
   const question = askedWords(block);
   const reason = [block.why, context].map(words).filter(Boolean).join(' ');
-  return question.length >= minQuestionChars && reason.length >= minReasonChars ? undefined : askHintText;
+  const missing = [
+    tooShort('question', question, minQuestionChars),
+    tooShort('reason and what it is about', reason, minReasonChars),
+  ].filter(Boolean);
+  return missing.length > 0 ? [askHintText, ...missing].join(' ') : undefined;
+}
+
+function tooShort(what: string, text: string, min: number): string | undefined {
+  if (text.length >= min) return undefined;
+  return text ? `Too short as the ${what}: "${text}" (at least ${min} characters).` : `The ${what} is missing.`;
 }
 
 export function isAccessRequestTodo({ createdBy, widget }: Pick<Task, 'createdBy' | 'widget'>): boolean {

@@ -7,10 +7,13 @@ type Asked<Type extends string, Props> = Shown<Type, Props> & AskFields;
 
 export type AskFields = { todo?: boolean; important?: true; due?: string; priority?: 'high'; why?: string };
 
-export type StepStatus = 'done' | 'active' | 'todo' | 'failed';
+export const stepStatuses = ['done', 'active', 'todo', 'failed'] as const;
+export type StepStatus = (typeof stepStatuses)[number];
 export type Step = { title: string; text?: string; status?: StepStatus };
 export type TableColumn = { key: string; label: string; align?: string };
-export type Stat = { label: string; value: string; delta?: string; trend?: 'up' | 'down' | 'flat'; hint?: string };
+export const trends = ['up', 'down', 'flat'] as const;
+type Trend = (typeof trends)[number];
+export type Stat = { label: string; value: string; delta?: string; trend?: Trend; hint?: string };
 export type TimelineItem = { date: string; title: string; text?: string };
 export type CompareOption = {
   name: string;

@@ -139,6 +139,7 @@ const structured: Record<string, Check> = {
   'compare.options': listOf(shape({ name: filled, pros: maybe(listOf(filled)), facts: maybe(isPlainObject) })),
   'cards.items': listOf(shape({ title: filled, url: maybe(filled), image: maybe(filled) })),
   'media.items': listOf(isPlainObject),
+  'progress.value': Number.isFinite,
   'tabs.tabs': listOf(
     shape({ label: filled, blocks: listOf((it) => isSound(it as UiBlock) && !isAskBlock(it as UiBlock)) }),
   ),

@@ -51,7 +51,8 @@ export const repeatField = is
 type Repeat = { [Name in keyof ReturnType<(typeof repeatField)['read']>]?: unknown };
 
 const giveWhen = 'Give when: {"at": "<time>"} or {"repeat": {"every" | "times" | "cron": …}}.';
-const interval = /^(\d+(?:\.\d+)?)\s*(m|mins?|minutes?|h|hrs?|hours?|d|days?|w|weeks?)$/i;
+const interval = /^(?:every\s+)?(\d+(?:\.\d+)?)?\s*(m|mins?|minutes?|h|hrs?|hours?|d|days?|w|weeks?)$/i;
+const unitsOfAdverbs: Record<string, string> = { hourly: 'hour', daily: 'day', weekly: 'week' };
 
 export function scheduleFromInput(input: unknown, now: number, zone: string): ScheduleSpec | string {
   if (!isPlainObject(input) || isGiven(input.at) === isGiven(input.repeat)) return giveWhen;
@@ -76,7 +77,9 @@ function repeatSpec(repeat: Repeat, now: number, tz: string): ScheduleSpec | str
   return typeof spec === 'string' || nextFire(spec, now) !== undefined ? spec : 'That schedule never fires.';
 }
 
-function readRule({ every, times, cron, start }: Repeat, now: number, tz: string): UncheckedSpec | string {
+function readRule(repeat: Repeat, now: number, tz: string): UncheckedSpec | string {
+  const { times, cron, start } = repeat;
+  const every = isGiven(times) && saysDays(repeat) ? undefined : repeat.every;
   const rules = [every, times, cron].filter(isGiven).length;
   if (rules > 1) return 'Use only one of "every", "times" and "cron".';
   if (rules === 0) return 'A repeat needs "every", "times" or "cron".';
@@ -111,15 +114,25 @@ function readLimits(repeat: Repeat, now: number, tz: string): UncheckedSpec | st
   } satisfies Record<Exclude<keyof ScheduleSpec, (typeof repeatRules)[number] | 'at' | 'tz'>, unknown>;
 }
 
-function readInterval(text: unknown): number | undefined {
-  const [, amount, unit] = interval.exec(String(text).trim()) ?? [];
+/** "Every day" beside clock times, and "every week" beside weekdays, is what these say already. */
+function saysDays({ every, days }: Repeat): boolean {
+  const ms = readInterval(every);
+  return ms === dayMs || (ms === 7 * dayMs && isGiven(days));
+}
+
+function readInterval(written: unknown): number | undefined {
+  const text = String(written).trim();
+  const [, amount = '1', unit] = interval.exec(unitsOfAdverbs[text.toLowerCase()] ?? text) ?? [];
   const ms = Math.round(amountMs(amount, unit));
   return Number.isFinite(ms) && ms > 0 ? ms : undefined;
 }
 
-/** "9:00" as "09:00". */
+/** "9:00" and "9 am" as "09:00". */
 function readClockTime(text: unknown): string | undefined {
-  const time = String(text).trim().replace(/^\d:/, '0$&');
+  const [, hour, minutes = '00', half] =
+    /^(1[0-2]|0?[1-9])(?::(\d\d))?\s*([ap])\.?m\.?$/i.exec(String(text).trim()) ?? [];
+  const onDial = half && `${(Number(hour) % 12) + (half.toLowerCase() === 'p' ? 12 : 0)}:${minutes}`;
+  const time = (onDial ?? String(text).trim()).replace(/^\d:/, '0$&');
   return clockMinutes(time) === undefined ? undefined : time;
 }
 

@@ -47,6 +47,9 @@ test.each<[unknown, string, string]>([
     'daily at 09:00, 18:00 on Wed, Fri · until 2026-03-06T23:59+01:00',
     '2026-03-04T09:00+01:00',
   ],
+  [{ repeat: { every: 'week' }, tz: 'UTC' }, 'every 1w', '2026-03-09T09:00Z'],
+  [{ repeat: { every: 'daily', times: ['9 am', '12:30 p.m.'] } }, 'daily at 09:00, 12:30', '2026-03-02T12:30+01:00'],
+  [{ repeat: { every: '1w', days: ['fri'], times: ['12am'] } }, 'daily at 00:00 on Fri', '2026-03-06T00:00+01:00'],
   [
     { repeat: { cron: ' 0 * * * * ', window: { from: '22:00', to: '6:00' }, start: '2026-04-01T23:00' } },
     'every hour · between 22:00–06:00',
@@ -66,6 +69,8 @@ test.each<[unknown, string]>([
   [{ repeat: {} }, 'A repeat needs'],
   [{ repeat: { every: '1h', cron: '* * * * *' } }, 'Use only one of "every"'],
   [{ repeat: { every: '1h', start: 'soon' } }, 'Cannot read the start "soon".'],
+  [{ repeat: { every: 'week', times: ['09:00'] } }, 'Use only one of "every"'],
+  [{ repeat: { every: 'month' } }, 'Cannot read "every": "month"'],
   [{ repeat: { every: '0m' } }, 'Cannot read "every": "0m"'],
   [{ repeat: { every: '0.5m' } }, 'Repeat at most every minute.'],
   [{ repeat: { times: ['24:00'] } }, '"times" must be clock times'],

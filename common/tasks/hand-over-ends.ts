@@ -1,4 +1,5 @@
 import type { NoticeKind } from '../notice-kinds.ts';
+import { capitalized } from '../text/cut-text.ts';
 
 /** Every way in which work that somebody gave can end for them, and for whoever had it. */
 export type HandOverEnd =
@@ -18,14 +19,14 @@ interface Ending {
 export const handOverEnds: Readonly<Record<HandOverEnd, Ending>> = {
   done: { notice: 'done', listed: true, title: (task) => `Done: ${task}` },
   // Whoever ended it, or somebody else, took that back.
-  reopened: { notice: 'done', title: (task, by) => `${by} opened again: ${task}` },
+  reopened: { notice: 'done', title: (task, by) => `${capitalized(by)} opened again: ${task}` },
   // By whoever had it, on a PC that was yet to hear that it had changed hands.
-  doneBefore: { notice: 'todo', title: (task, by) => `${by} has done already: ${task}` },
+  doneBefore: { notice: 'todo', title: (task, by) => `${capitalized(by)} has done already: ${task}` },
   dropped: { notice: 'done', title: (task) => `Dropped: ${task}` },
-  declined: { notice: 'todo', title: (task, by) => `${by} can't do: ${task}` },
-  holderGone: { notice: 'todo', title: (task, by) => `${by} has left: ${task}` },
-  takenBack: { notice: 'done', title: (task, by) => `${by} took back: ${task}` },
+  declined: { notice: 'todo', title: (task, by) => `${capitalized(by)} can't do: ${task}` },
+  holderGone: { notice: 'todo', title: (task, by) => `${capitalized(by)} has left: ${task}` },
+  takenBack: { notice: 'done', title: (task, by) => `${capitalized(by)} took back: ${task}` },
   // Dropped or deleted by somebody else, by itself or with its quest.
   calledOff: { notice: 'todo', title: (task, by) => `No longer needed, says ${by}: ${task}` },
-  givenOn: { notice: 'done', title: (task, by) => `${by} gave on: ${task}` },
+  givenOn: { notice: 'done', title: (task, by) => `${capitalized(by)} gave on: ${task}` },
 };

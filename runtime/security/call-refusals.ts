@@ -1,3 +1,4 @@
+import { capitalized } from '../../common/text/cut-text.ts';
 // What an agent or a script reads when its call into the runtime is refused.
 
 export function personOnlyRefusal(method: string, person: string): string {
@@ -5,7 +6,7 @@ export function personOnlyRefusal(method: string, person: string): string {
     case 'security.answer':
       return `Answering a security request is ${person}'s own step; their answer reaches me as a wake.`;
     case 'security.saveTopic':
-      return `${person} saves the security texts in Settings › Security. In Trust AI mode I change an agreement in its file under security/trust/ when ${person} clearly wants that change.`;
+      return `${capitalized(person)} saves the security texts in Settings › Security. In Trust AI mode I change an agreement in its file under security/trust/ when ${person} clearly wants that change.`;
     case 'settings.update':
       return `The security mode and its switches are ${person}'s; they change them in Settings › Security.`;
     default:

@@ -2,6 +2,7 @@ import { OstrelError } from '../../common/errors.ts';
 import type { JsonObject } from '../../common/json.ts';
 import { permissionLabels } from '../../common/security/security-settings.ts';
 import { isClosedStatus } from '../../common/tasks/task-state.ts';
+import { capitalized } from '../../common/text/cut-text.ts';
 import type { Services } from '../services.ts';
 import { personName } from '../visibility/member-names.ts';
 import type { CheckedCall } from './agent-call-check.ts';
@@ -35,7 +36,8 @@ export function checkScriptCall(
   if (!isOpen || (script === 'settings' && isHeld(services, need))) forbid(closedText(method, need, person));
   if (!posting.includes(method)) checkOthersChats(services, undefined, method, params);
   else if (answersAsk(services, params)) forbid(personOnlyRefusal(method, person));
-  else if (isAmongColleagues(services, params)) forbid(`${person} is not in this chat, so no script posts there.`);
+  else if (isAmongColleagues(services, params))
+    forbid(`${capitalized(person)} is not in this chat, so no script posts there.`);
 }
 
 function isHeld({ security }: Pick<Services, 'security'>, need: NeedOfCall): boolean {

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { testCompany } from '../../tests/support/test-company.ts';
-import { currentToolChat, displayNameOf, memberIdProblem, requireToolChat } from './chat-context.ts';
+import { currentToolChat, displayNameOf, requireToolChat } from './chat-context.ts';
+import { memberIdProblem } from './resolve-members.ts';
 
 test('a tool acts in the given chat, else in that of its run or its parent run, and only as a member', async () => {
   const { services, chat, ben, ida } = await testCompany();
@@ -18,7 +19,7 @@ test('a tool acts in the given chat, else in that of its run or its parent run, 
 
 test('members are named and checked by their kind', async () => {
   const { services, ben, ann } = await testCompany();
-  const context = { services, agent: { id: ben } };
+  const context = { services, agent: services.agents.require(ben) };
   const read = (id: string) => [displayNameOf(context, id), memberIdProblem(context, id)];
   expect(['human', ben, ann, 'per_gone0000', 'zed'].map(read)).toEqual([
     ['Human', undefined],

@@ -2,12 +2,12 @@
 import { chatTitleFor } from '../../common/chats/chat-title.ts';
 import { externalLabel, isExternalId } from '../../common/chats/external-ids.ts';
 import { OstrelError } from '../../common/errors.ts';
-import { humanId, isHumanId, isPersonId, systemId } from '../../common/ids.ts';
+import { humanId, systemId } from '../../common/ids.ts';
 import type { Conversation, Member } from '../../common/records/conversation.ts';
 import type { Services } from '../services.ts';
 import { colleagueView } from '../visibility/colleague-turn.ts';
-import { isHumanMemberId } from '../visibility/member-ids.ts';
-import { knownMemberName, personName } from '../visibility/member-names.ts';
+import { knownMemberName } from '../visibility/member-names.ts';
+import { chatNamed } from './named-chat.ts';
 
 /** What these rules read of a tool call's context. */
 interface ChatToolContext {
@@ -34,14 +34,15 @@ export function contextChatId({ conversationId, split }: ChatToolContext): strin
 
 /** The given chat, else the run's. */
 export function requireToolChat(context: ChatToolContext, given?: string, { mustBeMember = true } = {}): string {
-  const chatId = given || contextChatId(context);
+  const { services, agent, runId } = context;
+  const chatId = given ? chatNamed(services, { agentId: agent.id, runId }, given) : contextChatId(context);
   if (!chatId) throw new OstrelError('bad_request', noChatText);
-  if (!context.services.chats.get(chatId)) throw new OstrelError('not_found', `Chat ${chatId} not found.`);
+  if (!services.chats.get(chatId)) throw new OstrelError('not_found', `Chat ${chatId} not found.`);
   if (mustBeMember && !isChatMember(context, chatId)) {
     const text = `I am not a member of chat ${chatId}. I reach its members in my 1:1 with each of them (chat.direct).`;
     throw new OstrelError('forbidden', text);
   }
-  const view = colleagueView(context.services, context.runId);
+  const view = colleagueView(services, runId);
   if (view && view.readsFrom(chatId) === undefined)
     throw new OstrelError('forbidden', `${view.why}. Not chat ${chatId}.`);
   return chatId;
@@ -74,16 +75,4 @@ export function toolChatTitle(context: ChatToolContext, chat: Conversation, memb
 
 export function memberIdList({ members = [] }: { members?: readonly string[] }): string[] {
   return [...new Set(members.map((id) => id.trim()).filter(Boolean))];
-}
-
-/** Why an id cannot be made a member; nothing when it can. */
-export function memberIdProblem({ services }: ChatToolContext, id: string): string | undefined {
-  if (isHumanMemberId(services, id)) return undefined;
-  const colleague = isHumanId(id) && services.people.colleagues().find((one) => one.id === id);
-  if (colleague) {
-    const person = personName(services);
-    return `${colleague.name} is in the company that ${person} works for, and nothing that I make here gets there: no to-do, ask or chat. ${person} can write to them.`;
-  }
-  if (isPersonId(id)) return `${id} is not a person of the organisation (any more).`;
-  return services.agents.get(id) ? undefined : `Unknown agent ${id}.`;
 }

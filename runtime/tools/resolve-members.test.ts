@@ -8,6 +8,7 @@ test('members are named by id, name, first name or a made-up id, never by a gues
   const [weber] = ['Kim Weber', 'Kim Lee'].map((name) => services.agents.create({ name, createdBy: humanId }).id);
   const resolve = (...names: string[]) => resolveMemberIds({ services, agent: services.agents.require(mara) }, names);
   expect(resolve(' ben', ben, 'Dana', 'CEO', 'Ann', 'ag_kim-weber')).toEqual([ben, humanId, ann, weber]);
+  expect(resolve(`Ben (${ben})`, 'the person', '@Ann')).toEqual([ben, humanId, ann]);
   expect(resolve('Ben', 'Kim')).toMatchObject({
     refused: expect.stringMatching(/^"Kim" fits Kim .*, Kim .*: name one by id\.$/),
   });

@@ -1,19 +1,21 @@
-import { type Called, calledBy, calledOwner } from '../../common/chats/mentions.ts';
 // How a tool turns what an agent calls somebody into a member id.
 
 import { isExternalId } from '../../common/chats/external-ids.ts';
+import { type Called, calledBy, calledOwner } from '../../common/chats/mentions.ts';
 import { throwBadRequest } from '../../common/errors.ts';
 import { humanId, isHumanId, isOtherHuman, isPersonId, ownerEntryId, systemId } from '../../common/ids.ts';
 import { isPlainObject, type JsonObject } from '../../common/json.ts';
 import { meantBy, severalText } from '../../common/named.ts';
 import type { Agent } from '../../common/records/agent.ts';
 import type { Person } from '../../common/records/person.ts';
+import { capitalized } from '../../common/text/cut-text.ts';
 import { archivedText } from '../org/chats/member-checks.ts';
 import { agentsFor, peopleFor, readerOfTurn } from '../visibility/company-lists.ts';
+import { isHumanMemberId } from '../visibility/member-ids.ts';
+import { personName } from '../visibility/member-names.ts';
 import { isPrivateSpace } from '../visibility/private-space.ts';
 import { ownerReads } from '../visibility/readers.ts';
 import { spacesOfPerson } from '../visibility/visible-agents.ts';
-import { memberIdProblem } from './chat-context.ts';
 import type { ToolContext } from './tool-context.ts';
 
 type NamingContext = Pick<ToolContext, 'services' | 'agent'> & { runId?: string };
@@ -43,6 +45,18 @@ export function resolveMemberIds(context: NamingContext, names: readonly string[
     ids.add(id);
   }
   return [...ids];
+}
+
+/** Why an id cannot be made a member; nothing when it can. */
+export function memberIdProblem({ services }: NamingContext, id: string): string | undefined {
+  if (isHumanMemberId(services, id)) return undefined;
+  const colleague = isHumanId(id) && services.people.colleagues().find((one) => one.id === id);
+  if (colleague) {
+    const person = personName(services);
+    return `${colleague.name} is in the company that ${person} works for, and nothing that I make here gets there: no to-do, ask or chat. ${capitalized(person)} can write to them.`;
+  }
+  if (isPersonId(id)) return `${id} is not a person of the organisation (any more).`;
+  return services.agents.get(id) ? undefined : `Unknown agent ${id}.`;
 }
 
 /** The same for a call that ends with the refusal. */
@@ -79,8 +93,14 @@ function resolveMemberId(context: NamingContext, given: string): string | Unreso
   const madeUpId = idLike.exec(name)?.[1]?.replace(/[_-]/g, ' ');
   const matches = madeUpId ? matchByName(agents, madeUpId) : matchByName([...person, ...people, ...agents], name);
   const [first, second] = matches;
+  if (!first && isPersonWord(name)) return humanId;
   if (!first) return { refused: `Nobody is called "${name}". Who I can name: ${whoCanBeNamed(context)}.` };
   return second ? { refused: severalText(name, matches), isSeveral: true } : first.id;
+}
+
+/** What the owner is called in all that agents read. */
+export function isPersonWord(said: string): boolean {
+  return /^(?:the )?person$/i.test(said.trim());
 }
 
 /** In a turn for others, the agent's own team is theirs to work with, but not to be told of. */

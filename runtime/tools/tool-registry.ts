@@ -18,6 +18,7 @@ import { callKey, storedResult } from './pipeline/call-journal.ts';
 import { checkArguments } from './pipeline/check-arguments.ts';
 import { runPipeline } from './pipeline/run-pipeline.ts';
 import { DeviceBackWaker } from './remote/device-back-waker.ts';
+import { withArgsInPlace } from './surface/call-through-tool.ts';
 import type { ToolCaller, ToolContext } from './tool-context.ts';
 import type { Surface, SurfaceWatch, ToolDefinition } from './tool-definition.ts';
 import { errorResult, type ToolCallResult, toToolResult } from './tool-result.ts';
@@ -93,14 +94,15 @@ export class ToolRegistry {
   }
 
   /** Never fails. A call id that the run has used before gets the earlier answer, and nothing runs twice. */
-  async call(name: string, args: unknown, caller: ToolCaller, callId: string): Promise<ToolCallResult> {
+  async call(name: string, given: unknown, caller: ToolCaller, callId: string): Promise<ToolCallResult> {
+    const args = name === 'tools.call' ? withArgsInPlace(given) : given;
     const { longestCallMs } = caller;
     const answerBy = longestCallMs && performance.now() + longestCallMs - answerMarginMs;
     const reader = new TurnReader(this.services, caller.agent.id, caller.runId);
     const context: ToolContext = { ...caller, services: this.services, callId, answerBy, reader };
     const tool = this.get(name);
     // `tools.call` is no step of its own: the call it carries is checked, gated and journalled in its place.
-    const carried = name === 'tools.call' && tool && attempt(() => checkArguments(tool, args));
+    const carried = name === 'tools.call' && tool && attempt(() => checkArguments(tool, args).args);
     if (carried && !carried.company && !tool.refusedNow?.(context, carried)) {
       return toToolResult(await tool.run(carried, { ...context, yes: Yes.to(context.agent.id) }));
     }

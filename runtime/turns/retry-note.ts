@@ -27,10 +27,8 @@ export function runErrorKind(error: ErrorData | string): RunErrorKind {
   if (details?.switchedOff) return 'switched_off';
   if (details?.rebase) return 'session';
   if (code === 'rate_limited') return 'limit';
-  if (details?.timedOut) return 'timeout';
-  // A program that ended or a server's failure, which says more than that no model was there.
-  if (details?.local) return 'error';
-  if (code === 'timeout' || code === 'unavailable') return code;
+  if (details?.noModel) return 'unavailable';
+  if (details?.timedOut || (code === 'timeout' && !details?.local)) return 'timeout';
   return code === 'cancelled' ? 'cut' : 'error';
 }
 

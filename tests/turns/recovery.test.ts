@@ -64,6 +64,8 @@ test('a failing engine is tried three times, the person hears of it, and the cha
   const failed = { state: 'failed', meta: { error: 'The model could not complete this turn.' } };
   const isTriedAgain = async () => (await talking.answers()).map(({ meta }) => meta.nextTry !== undefined);
   for (const minutes of [1, 2]) {
+    // The line of the try before is there until this one has failed, too.
+    await talking.runsAre(...Array<'failed'>(minutes).fill('failed'));
     await expect.poll(isTriedAgain).toEqual([true]);
     expect(await talking.answers()).toMatchObject([failed]);
     await talking.runtime.stop();

@@ -1,5 +1,5 @@
-import { repeatPresets, todoRepeats } from '../../tasks/todo-repeat.ts';
-import type { BlockType, FormFieldKind, StepStatus } from '../block.ts';
+import { spelled } from '../../text/usual-words.ts';
+import type { BlockType } from '../block.ts';
 import { blockSpec } from './block-catalog.ts';
 
 /** What the words for a diagram resolve to: it is no block, diagrams are Mermaid fences. */
@@ -23,56 +23,10 @@ export const blockTypeAliases = wordTable<BlockType>([
   ['progress', 'status'],
 ]);
 
-/** One table for every property that has allowed values. */
-export const blockValueAliases = wordTable<string>([
-  ['donut', 'pie doughnut'],
-  ['bar', 'column columns bars histogram'],
-  ['line', 'lines'],
-  ['scatter', 'points point dots'],
-  ['success', 'ok good'],
-  ['danger', 'error critical'],
-  ['warning', 'warn'],
-  ['info', 'tip neutral'],
-  ['running', 'in_progress working active'],
-  ['done', 'complete completed finished'],
-  ['video', 'webcam camera'],
-  ['audio', 'voice mic microphone'],
-  ['screen', 'desktop'],
-  ['front', 'user selfie'],
-  ['back', 'environment rear'],
-  ...repeatPresets.map((preset): [string, string] => [preset, todoRepeats[preset].alias]),
-]);
-
-export const stepStatusAliases = wordTable<StepStatus>([
-  ['done', 'done complete completed finished ok success'],
-  ['active', 'active running in_progress doing current'],
-  ['todo', 'todo pending open next waiting'],
-  ['failed', 'failed error blocked'],
-]);
-
-export const fieldKindAliases = wordTable<FormFieldKind>([
-  ['longtext', 'textarea multiline'],
-  ['secret', 'password token apikey api_key'],
-  ['toggle', 'checkbox boolean bool'],
-  ['select', 'dropdown choice radio'],
-  ['number', 'int integer'],
-  ['date', 'datetime'],
-  ['url', 'link'],
-  ['email', 'mail'],
-]);
-
 export function resolveBlockType(written: string): BlockType | typeof diagramHint | undefined {
-  const word = aliasWord(written);
+  const word = spelled(written);
   if (diagramWords.includes(word)) return diagramHint;
   return blockSpec(word)?.type ?? blockTypeAliases.get(word) ?? blockSpec(word.replace(/s$/, ''))?.type;
-}
-
-/** "In progress" as the tables spell it: "in_progress". */
-export function aliasWord(written: string): string {
-  return written
-    .trim()
-    .toLowerCase()
-    .replace(/[\s-]+/g, '_');
 }
 
 /** Word to meaning. A map, because an object would also answer to "constructor". */

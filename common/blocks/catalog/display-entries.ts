@@ -114,7 +114,7 @@ export const displayEntries = [
     signature: 'progress{label,value?:0..1,status?:running|blocked|done|failed,detail?}',
     props: {
       label: { type: 'string', required: true },
-      value: { type: 'number' },
+      value: { type: 'any' },
       status: { type: 'string', values: ['running', 'blocked', 'done', 'failed'], called: 'status' },
       detail: { type: 'string' },
     },

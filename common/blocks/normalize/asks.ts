@@ -1,6 +1,7 @@
 import { eachField } from '../../columns.ts';
 import { isGiven, isPlainObject, type JsonObject } from '../../json.ts';
-import type { BlockWarning, ChoiceOption } from '../block.ts';
+import { meantWord } from '../../text/usual-words.ts';
+import { type BlockWarning, type ChoiceOption, stepStatuses } from '../block.ts';
 import { uiLimits } from '../limits.ts';
 import { readAmount } from '../values/amounts.ts';
 import { parseCues } from '../values/cues.ts';
@@ -28,6 +29,7 @@ export function choice(block: Draft<'choice'>, source: JsonObject, warnings: Blo
   const ambiguous = new Set(options.map(({ value }) => value)).size < options.length;
   return {
     ...block,
+    multi: block.multi ?? looseBoolean(source.multiple ?? source.multiSelect),
     question: block.question ?? firstText(source, ['text', 'prompt', 'label', 'title']),
     options: ambiguous ? options.map((option) => ({ ...option, value: option.label })) : options,
   };
@@ -54,7 +56,8 @@ export function checklist(block: Draft<'checklist'>, source: JsonObject): Normal
     typeof written === 'string' ? written.split(/[\r\n]+/).map((line) => line.replace(listMarker, '')) : written;
   const items = objectList(entries, 'text').map((entry) => ({
     text: firstText(entry, ['text', 'label', 'title']) ?? '',
-    done: looseBoolean(entry.done ?? entry.checked) === true,
+    done:
+      looseBoolean(entry.done ?? entry.checked) ?? meantWord(scalarText(entry.status) ?? '', stepStatuses) === 'done',
   }));
   return { items: items.filter(({ text }) => text) };
 }

@@ -1,7 +1,7 @@
 import { isFileId } from '../../ids.ts';
 import { isGiven, isPlainObject, type JsonObject } from '../../json.ts';
+import { meantWord, spelled } from '../../text/usual-words.ts';
 import type { BlockWarning } from '../block.ts';
-import { aliasWord, blockValueAliases } from '../catalog/aliases.ts';
 import type { CatalogEntry, PropSpec } from '../catalog/catalog-entry.ts';
 import { asList, looseBoolean, scalarText, scalarTexts } from '../values/loose-values.ts';
 import { readNumber } from '../values/numbers.ts';
@@ -20,8 +20,8 @@ export function coerceProps(entry: CatalogEntry, source: JsonObject, warnings: B
     if (value === undefined) {
       warnings.push(unknownValue(`dropped invalid "${name}"`, prop.values ? prop.called : false, written));
     } else if (prop.values && typeof value === 'string') {
-      const word = blockValueAliases.get(aliasWord(value)) ?? value.toLowerCase();
-      if (prop.values.includes(word)) props[name] = word;
+      const word = meantWord(value, prop.values);
+      if (word) props[name] = word;
       else warnings.push(unknownValue(`"${name}" must be one of ${prop.values.join('|')}`, prop.called, value));
     } else {
       props[name] = value;
@@ -31,7 +31,7 @@ export function coerceProps(entry: CatalogEntry, source: JsonObject, warnings: B
 }
 
 function isNone(written: unknown): boolean {
-  return written === false || (typeof written === 'string' && noneWord.test(aliasWord(written)));
+  return written === false || (typeof written === 'string' && noneWord.test(spelled(written)));
 }
 
 function coercePropValue(value: unknown, prop: PropSpec): unknown {

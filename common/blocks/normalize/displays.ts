@@ -1,6 +1,8 @@
 import { clamp } from '../../clamp.ts';
 import type { JsonObject } from '../../json.ts';
-import { firstText, objectList } from '../values/loose-values.ts';
+import type { BlockWarning } from '../block.ts';
+import { firstText, objectList, scalarText } from '../values/loose-values.ts';
+import { readNumber } from '../values/numbers.ts';
 import type { Draft, Normalized } from './normalizer.ts';
 
 export function callout(block: Draft<'callout'>, source: JsonObject): Normalized<'callout'> {
@@ -21,9 +23,21 @@ export function file(block: Draft<'file'>, source: JsonObject): Normalized<'file
   return path || block.fileId ? { ...block, path } : '"path" missing';
 }
 
-export function progress(block: Draft<'progress'>, source: JsonObject): Normalized<'progress'> {
+export function progress(
+  block: Draft<'progress'>,
+  source: JsonObject,
+  warnings: BlockWarning[],
+): Normalized<'progress'> {
   const label = block.label ?? firstText(source, ['text', 'title', 'name']);
-  if (block.value === undefined) return { ...block, label };
-  const fraction = block.value > 1 ? block.value / 100 : block.value;
-  return { ...block, label, value: clamp(fraction, 0, 1) };
+  const share = block.value === undefined ? undefined : readShare(block.value);
+  if (block.value !== undefined && share === undefined) warnings.push({ text: 'dropped invalid "value"' });
+  return { ...block, label, value: share };
+}
+
+/** 0.25, 25, "25 %", "1/4" and "1 of 4" are a quarter. */
+function readShare(written: unknown): number | undefined {
+  const [, part, whole] = /^\s*(\d+)\s*(?:\/|of)\s*(\d+)\s*$/.exec(scalarText(written) ?? '') ?? [];
+  const number = whole ? Number(part) / Number(whole) : readNumber(written);
+  if (typeof number !== 'number' || !Number.isFinite(number)) return undefined;
+  return clamp(number > 1 && !whole ? number / 100 : number, 0, 1);
 }

@@ -1,9 +1,9 @@
 import { eachField } from '../../columns.ts';
 import { isPlainObject, type JsonObject } from '../../json.ts';
 import { firstChars } from '../../text/cut-text.ts';
+import { meantWord } from '../../text/usual-words.ts';
 import { quoted } from '../../text/wording.ts';
 import { type BlockWarning, type FormField, formFieldKinds } from '../block.ts';
-import { fieldKindAliases } from '../catalog/aliases.ts';
 import { blockIdSlug, firstText, looseBoolean, objectList, scalarText, scalarTexts } from '../values/loose-values.ts';
 import type { Draft, Normalized } from './normalizer.ts';
 
@@ -18,7 +18,7 @@ function readField(entry: JsonObject, warnings: BlockWarning[]): FormField {
   const label = firstText(entry, ['label', 'name', 'title']) ?? '';
   const kindWord = firstText(entry, ['kind', 'type'])?.toLowerCase() ?? '';
   const options = Array.isArray(entry.options) ? scalarTexts(entry.options.map(optionLabel)) : undefined;
-  const known = formFieldKinds.find((kind) => kind === kindWord) ?? fieldKindAliases.get(kindWord);
+  const known = meantWord(kindWord, formFieldKinds);
   // A text field would show none of its options.
   const kind = known ?? (options?.length ? 'select' : 'text');
   if (!known && kindWord && kind === 'select')

@@ -1,7 +1,16 @@
 import { eachField } from '../../columns.ts';
 import { isPlainObject, type JsonObject } from '../../json.ts';
-import type { BlockWarning, Card, CompareOption, Stat, Step, TimelineItem } from '../block.ts';
-import { aliasWord, stepStatusAliases } from '../catalog/aliases.ts';
+import { meantWord } from '../../text/usual-words.ts';
+import {
+  type BlockWarning,
+  type Card,
+  type CompareOption,
+  type Stat,
+  type Step,
+  stepStatuses,
+  type TimelineItem,
+  trends,
+} from '../block.ts';
 import {
   cellText,
   firstText,
@@ -14,7 +23,6 @@ import {
 import { type Draft, type Normalized, shownOf, unknownValue } from './normalizer.ts';
 
 const maxCards = 12;
-const stepStatuses = [...new Set(stepStatusAliases.values())].join('|');
 
 export function steps(block: Draft<'steps'>, source: JsonObject, warnings: BlockWarning[]): Normalized<'steps'> {
   const items = objectList(block.items ?? itemsOf(source), 'title').map((entry) => readStep(entry, warnings));
@@ -23,8 +31,10 @@ export function steps(block: Draft<'steps'>, source: JsonObject, warnings: Block
 
 function readStep(entry: JsonObject, warnings: BlockWarning[]): Step {
   const written = scalarText(entry.status);
-  const status = stepStatusAliases.get(aliasWord(written ?? ''));
-  if (written && !status) warnings.push(unknownValue(`"status" must be one of ${stepStatuses}`, 'status', written));
+  const status = meantWord(written ?? '', stepStatuses);
+  if (written && !status) {
+    warnings.push(unknownValue(`"status" must be one of ${stepStatuses.join('|')}`, 'status', written));
+  }
   return eachField({
     title: firstText(entry, ['title', 'label', 'name', 'text']) ?? '',
     text: 'title' in entry ? firstText(entry, ['text', 'detail', 'description']) : undefined,
@@ -43,13 +53,12 @@ function readStat(entry: JsonObject): Stat {
     label: firstText(entry, ['label', 'name', 'title']) ?? '',
     value: firstText(entry, ['value', 'v', 'amount']) ?? '',
     delta,
-    trend: trendOf(scalarText(entry.trend)?.toLowerCase(), delta),
+    trend: meantWord(scalarText(entry.trend) ?? '', trends) ?? trendOf(delta),
     hint: firstText(entry, ['hint', 'note']),
   });
 }
 
-function trendOf(word: string | undefined, delta: string | undefined): Stat['trend'] {
-  if (word === 'up' || word === 'down' || word === 'flat') return word;
+function trendOf(delta: string | undefined): Stat['trend'] {
   if (delta === undefined) return undefined;
   if (delta.startsWith('-')) return 'down';
   return delta.startsWith('+') ? 'up' : 'flat';

@@ -121,10 +121,47 @@ test.each<[written: string, block: object, warnings?: string[]]>([
     ['dropped invalid "fileId"'],
   ],
   [
-    '{type: "status", text: "Render", value: "40%", status: "error"}',
+    '{type: "status", text: "Render", value: "40%", status: "skipped"}',
     { type: 'progress', label: 'Render', value: 0.4 },
     ['"status" must be one of running|blocked|done|failed'],
   ],
+  // One word means what its own list has for it.
+  ['{type: "progress", label: "x", status: "error"}', { type: 'progress', label: 'x', status: 'failed' }],
+  ['{type: "progress", label: "x", status: "success"}', { type: 'progress', label: 'x', status: 'done' }],
+  ['{type: "progress", label: "x", status: "waiting"}', { type: 'progress', label: 'x', status: 'blocked' }],
+  [
+    '{type: "steps", items: [{title: "a", status: "Success"}, {title: "b", status: "ongoing"}, {title: "c", status: "upcoming"}, {title: "d", status: "blocked"}]}',
+    {
+      type: 'steps',
+      items: [
+        { title: 'a', status: 'done' },
+        { title: 'b', status: 'active' },
+        { title: 'c', status: 'todo' },
+        { title: 'd', status: 'failed' },
+      ],
+    },
+  ],
+  [
+    '{type: "checklist", items: [{text: "a", status: "done"}]}',
+    { type: 'checklist', items: [{ text: 'a', done: true }] },
+  ],
+  [
+    '{type: "table", columns: ["What", "Euro"], rows: [["Stand", 190]], total: ["Sum", 190], footer: "without tax", icon: "cart"}',
+    {
+      type: 'table',
+      columns: [
+        { key: 'What', label: 'What' },
+        { key: 'Euro', label: 'Euro' },
+      ],
+      rows: [
+        ['Stand', '190'],
+        ['Sum', '190'],
+      ],
+    },
+    ['"footer" is not shown'],
+  ],
+  ['{type: "progress", label: "x", value: "1 of 4"}', { type: 'progress', label: 'x', value: 0.25 }],
+  ['{type: "progress", label: "x", value: "half"}', { type: 'progress', label: 'x' }, ['dropped invalid "value"']],
   ['{type: "progress", label: "x", value: 150}', { type: 'progress', label: 'x', value: 1 }],
   [
     '{type: "tabs", items: [{name: "One", content: "Hi", blocks: [{type: "note", text: "n"}, {type: "poll"}]}, {text: "x"}]}',
@@ -149,6 +186,10 @@ test.each<[written: string, block: object, warnings?: string[]]>([
   [
     '{kind: "buttons", prompt: "Which?", buttons: "A | B,\\n"}',
     { type: 'choice', question: 'Which?', options: [option('A'), option('B')] },
+  ],
+  [
+    '{type: "choice", question: "Days?", options: ["Mon", "Tue"], multiple: true}',
+    { type: 'choice', question: 'Days?', options: [option('Mon'), option('Tue')], multi: true },
   ],
   [
     '{type: "choice", question: "Pay?", options: [{label: "Yes", value: "No"}, "No"]}',
@@ -204,7 +245,7 @@ test.each<[written: string, block: object, warnings?: string[]]>([
     },
   ],
   [
-    '{type: "reminder", text: "Tea", minutes: 5, repeat: "Day"}',
+    '{type: "reminder", text: "Tea", minutes: 5, repeat: "Every day"}',
     { type: 'timer', label: 'Tea', duration: '5m', repeat: 'daily' },
   ],
   [

@@ -1,9 +1,10 @@
 import { dropUndefined, type EachField } from '../../columns.ts';
 import { isDeeperThan, isGiven, isPlainObject, type JsonObject } from '../../json.ts';
 import { firstChars } from '../../text/cut-text.ts';
+import { spelled } from '../../text/usual-words.ts';
 import { withoutReservedKeys } from '../ask-rules.ts';
 import type { AskFields, BlockFailure, BlockResult, BlockType, BlockWarning, UiBlock } from '../block.ts';
-import { aliasWord, diagramHint, resolveBlockType, yesNoOptions, yesNoWords } from '../catalog/aliases.ts';
+import { diagramHint, resolveBlockType, yesNoOptions, yesNoWords } from '../catalog/aliases.ts';
 import { blockSpec, isAskBlock } from '../catalog/block-catalog.ts';
 import type { CatalogEntry } from '../catalog/catalog-entry.ts';
 import { maxDepth } from '../json/dialect.ts';
@@ -12,6 +13,7 @@ import { blockNormalizers } from './block-normalizers.ts';
 import { coerceProps } from './coerce-props.ts';
 
 const maxTypeWordChars = 40;
+const typeNames = ['type', 'component', 'widget', 'block'];
 
 /**
  * Turns any JSON value into a block of the catalog, or says why it is none. `nested`: it stands inside tabs. Another version
@@ -36,11 +38,13 @@ export function normalizeBlock(value: unknown, { nested = false } = {}): BlockRe
   // The widget of a to-do comes as plain JSON, which no reader has kept shallow.
   if (!nested && isDeeperThan(value, maxDepth)) return { ok: false, error: `nesting too deep in ${type}`, type, ask };
 
-  const source = withoutReservedKeys(value);
-  applyTypeWordDefaults(aliasWord(word), type, source);
+  const written = withoutReservedKeys(value);
+  applyTypeWordDefaults(spelled(word), type, written);
+  const { source, unread } = watched(written);
   const warnings: BlockWarning[] = [];
   const block = buildBlock(entry, source, warnings);
   if (typeof block === 'string') return { ok: false, error: `${block} in ${type}`, type, ask };
+  for (const name of unread()) warnings.push({ text: `"${firstChars(name, maxTypeWordChars)}" is not shown` });
   return { ok: true, block, warnings };
 }
 
@@ -62,6 +66,20 @@ export function blockWarnings(value: unknown): string | undefined {
 /** For its agent. */
 export function warningText(warnings: readonly BlockWarning[]): string {
   return [...new Set(warnings.map(({ text }) => text))].join('; ');
+}
+
+/** The block for its readers, and what it tells that none of them took. A lone word is about its looks. */
+function watched(written: JsonObject): { source: JsonObject; unread(): string[] } {
+  const read = new Set<PropertyKey>(typeNames);
+  const source = new Proxy(written, {
+    get(target, name) {
+      read.add(name);
+      return Reflect.get(target, name);
+    },
+  });
+  const tells = (value: unknown) =>
+    typeof value === 'string' ? /\S\s+\S/.test(value) : typeof value === 'object' && value;
+  return { source, unread: () => Object.keys(written).filter((name) => !read.has(name) && tells(written[name])) };
 }
 
 function normalizeNested(value: unknown): BlockResult {
@@ -96,9 +114,9 @@ function askFields(source: JsonObject): AskFields {
   } satisfies EachField<AskFields>;
 }
 
-function typeWordOf({ type, component, widget, block, kind }: JsonObject): string | undefined {
-  const word = [type, component, widget, block].find((value) => typeof value === 'string');
-  return word ?? (typeof kind === 'string' && resolveBlockType(kind) ? kind : undefined);
+function typeWordOf(source: JsonObject): string | undefined {
+  const word = typeNames.map((name) => source[name]).find((value) => typeof value === 'string');
+  return word ?? (typeof source.kind === 'string' && resolveBlockType(source.kind) ? source.kind : undefined);
 }
 
 function diagramCallout(source: JsonObject): BlockResult {

@@ -9,13 +9,19 @@ import { type Draft, type Normalized, shownOf } from './normalizer.ts';
 const maxColumns = 100;
 
 export function table(block: Draft<'table'>, source: JsonObject, warnings: BlockWarning[]): Normalized<'table'> {
-  const allRows = firstList(block.rows, source.data);
+  const allRows = [...firstList(block.rows, source.data), ...sumRows(source.total ?? source.totals)];
   const allColumns = columnsOf(firstList(block.columns, source.headers), allRows);
   const columns = shownOf(allColumns, { max: maxColumns, what: 'columns' }, warnings);
   const rowsShown = { max: uiLimits.tableRows, what: 'rows', others: 'a file holds them all' };
   const rows = shownOf(allRows, rowsShown, warnings).map((row) => cellsOf(row, columns));
   if (columns.length === 0 && rows.some((cells) => cells.length > 0)) columns.push({ key: 'c0', label: '' });
   return { ...block, columns, rows, truncated: allRows.length > rows.length ? allRows.length : undefined };
+}
+
+/** One row or several, as agents write them apart from the others. */
+function sumRows(sums: unknown): unknown[] {
+  if (Array.isArray(sums)) return sums.some((cell) => typeof cell === 'object' && cell) ? sums : [sums];
+  return isPlainObject(sums) ? [sums] : [];
 }
 
 function firstList(...values: unknown[]): unknown[] {

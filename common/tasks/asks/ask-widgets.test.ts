@@ -40,6 +40,10 @@ test.each([
     { type: 'choice', question: 'Which?' },
   ],
   [{ type: 'reminder' }, { type: 'timer' }],
+  [
+    { type: 'number', question: 'What does it cost?', required: true, why: 'I add it up.' },
+    { type: 'form', why: 'I add it up.', fields: [{ label: 'What does it cost?', kind: 'number', required: true }] },
+  ],
   [{ type: 'approve', amount: '€1.250' }, '"1.250" may be 1250 or 1.25: I write the one that I mean'],
   [{ type: 'callout' }, 'widget.type must be one of: choice, form, checklist, timer, record, upload, confirm, review'],
 ])("an agent's widget %j", (given, widget) => {

@@ -8,6 +8,8 @@ const toolsName = 'DevToolsApp';
 const quickTries = 20;
 const maxTries = 1_000;
 const pauseMs = 5;
+/** From a window's states. */
+const removes = 0;
 
 /**
  * Catches the windows of our own browser as they are made, before the window manager has them. Its dialogs alone, such
@@ -21,6 +23,7 @@ export class BrowserWindows {
   /** A window that is never shown. */
   readonly attic: number;
   readonly #caught = new Set<number>();
+  readonly #managed = new Set<number>();
   onDialog?: (window: number) => Promise<void>;
 
   constructor(
@@ -31,7 +34,10 @@ export class BrowserWindows {
     this.attic = desk.client.AllocID();
     desk.do('CreateWindow', this.attic, desk.root, 0, 0, 1, 1, 0, 0, 0, 0, {});
     desk.do('ChangeWindowAttributes', desk.root, { eventMask: x11.eventMask.SubstructureNotify });
-    this.#stop = desk.onEvent((event) => void this.#look(event).catch(() => {}));
+    this.#stop = desk.onEvent((event) => {
+      const step = event.name === 'ClientMessage' ? this.#followState(event) : this.#look(event);
+      void step.catch(() => {});
+    });
   }
 
   stop(): void {
@@ -68,8 +74,21 @@ export class BrowserWindows {
     desk.do('ChangeWindowAttributes', wid, { overrideRedirect: 1 });
     desk.do('ReparentWindow', wid, this.attic, 0, 0);
     this.#caught.add(wid);
+    this.#managed.add(wid);
     this.#catchFirst?.(wid);
     this.#catchFirst = undefined;
+  }
+
+  /**
+   * A page in full screen fills its place and no more: the window manager knows nothing of this window. The browser tells
+   * the page that it is over with the next change of its size, which the view takes back.
+   */
+  async #followState({ wid, message_type, data: [how, state] }: XEvent): Promise<void> {
+    const { desk } = this;
+    if (!this.#managed.has(wid) || how !== removes || message_type !== (await desk.atom('_NET_WM_STATE'))) return;
+    if (state !== (await desk.atom('_NET_WM_STATE_FULLSCREEN'))) return;
+    const { width, height } = await desk.ask<{ width: number; height: number }>('GetGeometry', wid);
+    desk.do('ResizeWindow', wid, width, height + 1);
   }
 
   /** What a program says of a window right after it has made it; on a busy PC that may take many seconds. */

@@ -224,6 +224,7 @@ export class Frame {
       view.hasFocus = name === 'FocusIn';
       view.takePresses((this.#isOnHandle && wid === this.#first) || !view.hasFocus);
     }
+    if (name === 'ConfigureNotify') this.#views.get(event.wid1 ?? 0)?.keepPlace(event);
     if (name === 'ButtonRelease') this.#held = undefined;
     if (name === 'MotionNotify') return this.#pull(event);
     if (wid === this.#dialog && name === 'DestroyNotify') this.#dialog = 0;

@@ -3,6 +3,8 @@ import type { Desk, Rect } from './desk.ts';
 
 const anyButton = 0;
 const anyModifier = 0x8000;
+/** Quicker changes of its size become one to the browser. */
+const backMs = 100;
 const whilePressed = x11.eventMask.ButtonPress | x11.eventMask.ButtonRelease | x11.eventMask.Button1Motion;
 
 /** A window of the browser inside ours. What the browser draws above its page is cut off. */
@@ -11,6 +13,7 @@ export class View {
   #bars = 0;
   #takesPresses = false;
   #hasLeft = false;
+  #back?: NodeJS.Timeout;
   hasFocus = false;
   /** It gets what the person types in this window, or no longer. */
   onActive?: (is: boolean) => void;
@@ -84,6 +87,16 @@ export class View {
     this.desk.do('MoveResizeWindow', this.ids.clip, x, y, width, height);
     this.desk.do('MoveResizeWindow', this.ids.window, 0, -bars, width, height + bars);
     await this.tellPlace();
+  }
+
+  /** Many a sign-in gives its window another size or place. Here, a part of the page would be missing then. */
+  keepPlace({ x, y, width, height }: Rect): void {
+    const isThere = x === 0 && y === -this.#bars && width === this.#place.width;
+    if (this.#back || (isThere && height === this.#place.height + this.#bars)) return;
+    this.#back = setTimeout(() => {
+      this.#back = undefined;
+      if (!this.#hasLeft) void this.setPlace(this.#place).catch(() => {});
+    }, backMs).unref();
   }
 
   /** The browser opens menus and lists by its place on the screen, and learns that from this event alone. */

@@ -1,6 +1,6 @@
 import { endsPortion } from '../../../common/portion.ts';
 import type { LiveCallState } from '../../../common/records/call.ts';
-import { oneLine } from '../../../common/text/cut-text.ts';
+import { capitalized, oneLine } from '../../../common/text/cut-text.ts';
 import { inQuotes } from '../../../common/text/in-quotes.ts';
 import { asLines } from '../../../common/text/wording.ts';
 import { callLineText, fitCallLines, type LineInCall, tokensOf } from '../words/call-line-text.ts';
@@ -73,5 +73,5 @@ export function stopText({ stop, agents }: LiveCallState, { person, time }: Call
   if (!stop) return 'none';
   const how = { word: 'saying stop', button: 'the Stop button', voice: 'the voice' }[stop.by];
   const held = agents.filter(({ agentId }) => stop.agents.includes(agentId)).map(({ name }) => name);
-  return `${person} stopped the work at ${time(stop.at)} by ${how}${held.length > 0 ? ` – ${held.join(', ')} on hold` : ''}`;
+  return `${capitalized(person)} stopped the work at ${time(stop.at)} by ${how}${held.length > 0 ? ` – ${held.join(', ')} on hold` : ''}`;
 }

@@ -7,6 +7,8 @@ import type { EngineResult } from './engine-request.ts';
 /** The failures that all engines share. Failover reads their codes and wording. */
 export const engineErrors = {
   unavailable: (message: string): ErrorData => ({ code: 'unavailable', message }),
+  /** Nothing was asked: no account can run the turn now. */
+  noModel: (message: string): ErrorData => ({ code: 'unavailable', message, details: { noModel: true } }),
   /** A program's end says nothing about its account, which therefore does not cool. */
   died: (name: string): ErrorData => ({
     code: 'unavailable',

@@ -4,6 +4,7 @@ import { listText } from '../../../common/text/present-texts.ts';
 import { agentsAway } from '../../models/home/agents-away.ts';
 import { unaskedIn, unaskedText } from '../../security/gate/unasked-files.ts';
 import type { Services } from '../../services.ts';
+import { chatToWriteIn } from '../../tools/named-chat.ts';
 import { colleagueView } from '../../visibility/colleague-turn.ts';
 import { isOwnersAlone, othersIn, strangersReached } from '../../visibility/whom-it-reaches.ts';
 import { refuseWriter } from '../chats/lines/refuse-writer.ts';
@@ -29,9 +30,10 @@ interface Writer {
 export function chatBlockTarget(
   services: Services,
   writer: Writer,
-  to: string,
+  said: string,
   hint?: string,
 ): ChatTarget | { refusal: string } {
+  const to = chatToWriteIn(services, writer, said);
   try {
     const refusal = whyNoTarget(services, writer, to, hint);
     if (refusal) return { refusal };

@@ -2,7 +2,9 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { humanId } from '../../../common/ids.ts';
+import { toolsOf } from '../../../tests/support/call-tool.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
+import { directChatIdOf } from '../chats/direct/open-direct-chat.ts';
 import { messageIdFor } from '../chats/lines/message-id.ts';
 import { ChatBlockDelivery, type DeliveryOptions } from './chat-block-delivery.ts';
 import { parseChatBlocks } from './parse-chat-blocks.ts';
@@ -66,6 +68,18 @@ test('a block goes out when its last character has come, and not again with the 
   blocks.text('>');
   blocks.segment(text, true);
   expect(await posted()).toMatchObject([{ body: 'A' }, { body: 'B' }]);
+});
+
+test('a member’s name leads into the 1:1 with them, which whoever writes there begins', async () => {
+  const { services, blocks, block, posted, told, ben, ida } = await delivering();
+  const call = toolsOf(services, ben);
+  expect((await call('chat.read', { chatId: 'Ida' })).text).toBe('Chat Ida not found.');
+  blocks.segment(`${block('Hello', 'Ida')} ${block('Hello?', 'Nobody')}`);
+  await blocks.done();
+  expect(told).toEqual([expect.stringContaining('I am no member of a chat Nobody')]);
+  expect(await posted(directChatIdOf(services, ben, ida))).toMatchObject([{ body: 'Hello' }]);
+  await call('chat.send', { to: 'Ida', text: 'How are you?' });
+  expect((await call('chat.read', { chatId: 'Ida' })).text).toMatch(/Hello\n.*How are you\?$/);
 });
 
 test('the agent hears of every block that did not go out, and may write it again', async () => {

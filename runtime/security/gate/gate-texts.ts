@@ -106,8 +106,10 @@ export function questionChangedText({ person }: Names, summary: string): string 
 export function allowedNote(names: Names, request: SecurityRequest, how: RequestChoice | 'opened'): string {
   const { person } = names;
   const cause =
-    how === 'opened' ? `${person}'s security settings allowed it` : `${person} clicked "${choiceLabel(request, how)}"`;
-  return `This step waited for ${person}'s permission and ran after ${cause}.${wroteText(names, request)}`;
+    how === 'opened'
+      ? `after ${person}'s security settings allowed it`
+      : `after ${person} clicked "${choiceLabel(request, how)}"`;
+  return `This step waited for ${person}'s permission and ran ${cause}.${wroteText(names, request)}`;
 }
 
 export function earlierYesNote({ person }: Names, clicked: readonly string[]): string | undefined {

@@ -2,6 +2,7 @@ import { isHumanId, systemId } from '../../../common/ids.ts';
 import type { Message } from '../../../common/records/message.ts';
 import type { Task } from '../../../common/records/task.ts';
 import { isClosedStatus, rootTaskId } from '../../../common/tasks/task-state.ts';
+import { capitalized } from '../../../common/text/cut-text.ts';
 import { unreadTest } from '../../org/agent-texts/unread.ts';
 import { chatCoalesceKey } from '../../org/delivery/wake-keys.ts';
 import type { Services } from '../../services.ts';
@@ -34,7 +35,7 @@ function tellOne(services: Services, { before, by }: AnswerBack, agentId: string
   if (!line && before.result?.said && chats.isMember(chatId, agentId)) return;
   const isThere = line !== undefined && chats.isMember(line.conversationId, agentId);
   const whose = agentId === askerOf({ message, task: before }) ? 'my' : 'the';
-  const what = `${memberDisplayName(services, by)} took back the answer to ${whose} question ${quotedTitle(before, 120)}`;
+  const what = `${capitalized(memberDisplayName(services, by))} took back the answer to ${whose} question ${quotedTitle(before, 120)}`;
   const note = `${what}: it is open again. I do nothing more that rests on that answer, and say what I did by it already.`;
   const answer = { task: before, message, by: line?.authorId ?? by };
   // It may have been answered anew before the turn had read this.

@@ -7,7 +7,7 @@ import { buildCards } from '../../../common/tasks/cards/build-cards.ts';
 import { type CardOption, maxCardTasks, type WaitingCard } from '../../../common/tasks/cards/waiting-card.ts';
 import { recordChange } from '../../../common/tasks/changes.ts';
 import { agentOwnerOf, assigneeOf, openStatuses } from '../../../common/tasks/task-state.ts';
-import { cutText } from '../../../common/text/cut-text.ts';
+import { capitalized, cutText } from '../../../common/text/cut-text.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import { ensureTaskRoom } from '../../org/task-rooms/task-room.ts';
 import type { Services } from '../../services.ts';
@@ -139,7 +139,7 @@ function wakeReleased(services: Services, released: Task[], { by, question, text
     if (!first || (agentId === ask?.createdBy && own.every(({ id }) => id === ask.parentId))) continue;
     const named = own.map((task) => titleAndId(task, 80)).join(', ');
     const note = [
-      `${memberDisplayName(services, by)} answered "${cutText(question, 160)}": ${text}.`,
+      `${capitalized(memberDisplayName(services, by))} answered "${cutText(question, 160)}": ${text}.`,
       own.length === 1 ? `My task ${named}.` : `My ${own.length} tasks: ${named}.`,
       'No longer waiting on this answer.',
     ].join(' ');

@@ -31,7 +31,7 @@ test('one answer reaches the asker and every task that waited', async () => {
   ]);
   expect(woken()).toMatchObject({ Ben: 'message', Ida: 'task', Theo: 'task' });
   expect(services.wakes.list(ida)[0]?.note).toBe(
-    `the person answered "Which colour for the flyers?": Blue. My task "Print" (${print}). No longer waiting on this answer.`,
+    `The person answered "Which colour for the flyers?": Blue. My task "Print" (${print}). No longer waiting on this answer.`,
   );
   expect(() => services.tasks.answerCard({ ids, choice: 'r' }, humanId)).toThrow(
     'Nothing waits on this answer any more.',

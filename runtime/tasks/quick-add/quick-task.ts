@@ -4,7 +4,7 @@ import { type Origin, origins } from '../../../common/origin.ts';
 import type { Attachment, Message } from '../../../common/records/message.ts';
 import type { TaskView } from '../../../common/records/task.ts';
 import { maxQuickText } from '../../../common/tasks/steps.ts';
-import { cutText, firstChars } from '../../../common/text/cut-text.ts';
+import { capitalized, cutText, firstChars } from '../../../common/text/cut-text.ts';
 import { presentTexts } from '../../../common/text/present-texts.ts';
 import { isAudioOrVideo } from '../../media/facts/file-types.ts';
 import { firstTaskLine } from '../../org/task-rooms/first-task-line.ts';
@@ -73,7 +73,7 @@ function isOthers(services: Services, line: Message): boolean {
 /** Each line is marked as quoted: what somebody else wrote is no order of the person's. */
 function quotedNote(services: Services, { authorId, body, attachments }: Message): string {
   const text = body.trim() || attachments.map(({ name }) => name).join(', ');
-  return `${memberDisplayName(services, authorId)} wrote:\n${cutText(text, maxQuoted).replace(/^/gm, '> ')}`;
+  return `${capitalized(memberDisplayName(services, authorId))} wrote:\n${cutText(text, maxQuoted).replace(/^/gm, '> ')}`;
 }
 
 function titleAndNotes(text: string, attachments: Attachment[]): { title: string; notes: string } {

@@ -5,6 +5,7 @@ import { scheduleSource } from '../../../common/origin.ts';
 import { type MessagePayload, type Schedule, scheduleText } from '../../../common/records/schedule.ts';
 import { describeSchedule } from '../../../common/schedules/schedule-for-agents.ts';
 import { isOnceSpec } from '../../../common/schedules/schedule-spec.ts';
+import { isOpenTask } from '../../../common/tasks/task-state.ts';
 import { listText } from '../../../common/text/present-texts.ts';
 import { dayAndTime } from '../../../common/time/format-time.ts';
 import { resolveZone } from '../../../common/time/zone.ts';
@@ -81,21 +82,20 @@ function tellUnanswered(services: Services, schedule: Schedule, plannedAt: numbe
 
 function queueReminder(services: Services, schedule: Schedule, plannedAt: number): void {
   if (schedule.ownerId === humanId) throw new ScheduleGone('reminders belong to agents');
+  const repo = new TasksRepo(services.db);
+  const task = repo.get(schedule.taskId ?? '');
   services.wakes.wake({
     agentId: schedule.ownerId,
     reason: 'schedule',
     coalesceKey: reminderKey(schedule.id),
-    taskId: schedule.taskId,
-    conversationId: reminderChat(services, schedule),
+    // Nobody looks into a closed to-do any more.
+    taskId: task && !isOpenTask(task) ? (repo.openQuestOf(task) ?? task.id) : schedule.taskId,
+    // A reminder on a task comes back on the task, not in the chat where it was set.
+    conversationId: task ? undefined : schedule.conversationId,
     origin: { source: scheduleSource(schedule.id), label: 'Reminder' },
     note: reminderNote(services, schedule, plannedAt),
     wokenBy: wordsOfRecord(schedule.payload),
   });
-}
-
-/** A reminder on a task comes back on the task, not in the chat where it was set. */
-function reminderChat({ db }: Services, { taskId, conversationId }: Schedule): string | undefined {
-  return taskId && new TasksRepo(db).get(taskId) ? undefined : conversationId;
 }
 
 function reminderNote({ agents }: Services, { payload, title, spec, createdAt }: Schedule, plannedAt: number): string {

@@ -29,6 +29,20 @@ test('a reminder comes back on its task while that exists, else in its chat', as
   expect(woken[1]?.note).toBe('I am awake again for my note (every 2d): Water');
 });
 
+test('a reminder on a to-do that is closed by then comes back on its quest', async () => {
+  const { db, clock, timers, remind, woken } = await testScheduler();
+  const repo = new TasksRepo(db);
+  for (const [id, more] of Object.entries({
+    quest: {},
+    closed: { parentId: 'quest', status: 'done' },
+    alone: { status: 'done' },
+  } as const))
+    repo.insert({ ...sampleTask(id), ...more });
+  for (const taskId of ['closed', 'alone']) remind({ at: clock.now() + hourMs }, { taskId });
+  await timers.pass(hourMs);
+  expect(woken.map(({ taskId }) => taskId).sort()).toEqual(['alone', 'quest']);
+});
+
 test('the person’s messages wait a minute after a start, a sleep or a clock jump; an agent’s do not', async () => {
   const { clock, timers, host, log, post, posted, agentId } = await testScheduler();
   const payload = { body: 'Good morning', priority: 'important', ultra: true } as const;

@@ -2,6 +2,7 @@ import { numberOrUndefined, orNull, toJson } from '../../../common/columns.ts';
 import { wordings } from '../../../common/methods/task-fields.ts';
 import { type Task, taskForm, taskFromRow } from '../../../common/records/task.ts';
 import { todoOrder, workOrder } from '../../../common/tasks/task-order.ts';
+import { isOpenTask, rootTaskId } from '../../../common/tasks/task-state.ts';
 import { ftsQuery } from '../../../common/text/search-text.ts';
 import { indexText } from '../../../common/text/unparted-words.ts';
 import type { Database, SqlParams, SqlValue } from '../../storage/database.ts';
@@ -154,6 +155,19 @@ export class TasksRepo {
 
   openFor(agentId: string): Task[] {
     return this.#tasks(`${ownedByAgent} AND ${isOpen} ORDER BY ${inOrder(workOrder)}`, { agentId });
+  }
+
+  /** The id of its quest, which it may be itself, while that is open. */
+  openQuestOf(task: Pick<Task, 'id' | 'parentId'>): string | undefined {
+    const quest = this.get(rootTaskId(task));
+    return quest && isOpenTask(quest) ? quest.id : undefined;
+  }
+
+  /** The open work of this title. One that ends with "…" was cut. */
+  openCalled(title: string): Task[] {
+    const start = title.endsWith('…') ? title.slice(0, -1) : undefined;
+    const isCalled = start ? 'substr(t.title, 1, length(:said))' : 't.title';
+    return this.#tasks(`${isCalled} = :said COLLATE NOCASE AND ${isOpen}`, { said: start || title });
   }
 
   /** The ids of the waiting tasks that depend on the given task. */

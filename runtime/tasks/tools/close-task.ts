@@ -19,7 +19,7 @@ export function closeTask(context: ToolContext, task: Task, status: FinishInput[
   const input: FinishInput = {
     status,
     summary: args.result?.trim() ?? '',
-    evidence: args.evidence?.map((item) => withWholePath(context, item)),
+    evidence: args.evidence?.map((item) => withWholePath(context, withKind(context, item))),
     alsoHandled: args.alsoHandled?.flatMap((line) => line.trim() || []),
     quiet: args.quiet,
     followUps: followUpsOf(context, task),
@@ -27,6 +27,14 @@ export function closeTask(context: ToolContext, task: Task, status: FinishInput[
   };
   const askBack = askBackLine(context, services.tasks.finish(task.id, input, agent.id));
   return { askBack, rate: rateReminder(services, agent.id) || undefined };
+}
+
+/** What is only named is a page, a file that is there, or a note. */
+function withKind(context: ToolContext, { kind, ...item }: NonNullable<UpdateArgs['evidence']>[number]): Evidence {
+  if (kind) return { kind, ...item };
+  const ref = item.ref ?? item.label;
+  if (/^https?:\/\//i.test(ref)) return { ...item, kind: 'link', ref };
+  return existsSync(workspacePath(context, ref)) ? { ...item, kind: 'file', ref } : { ...item, kind: 'note' };
 }
 
 /** A file of the workspace may be named from there, but the person opens it by its whole path. */

@@ -1,7 +1,11 @@
-import { OstrelError } from '../../../common/errors.ts';
+import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
+import { severalText } from '../../../common/named.ts';
+import { originChatId } from '../../../common/origin.ts';
+import type { Schedule } from '../../../common/records/schedule.ts';
 import type { Task, TaskView } from '../../../common/records/task.ts';
 import { isClosedStatus, rootTaskId } from '../../../common/tasks/task-state.ts';
 import { quoted } from '../../../common/text/wording.ts';
+import { contextChatId, isChatMember } from '../../tools/chat-context.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import type { Shown } from '../../turns/reader/turn-reader.ts';
 
@@ -9,11 +13,30 @@ const maxNamed = 5;
 
 export function findTask(context: ToolContext, given: string | undefined): Shown<TaskView> {
   const id = given?.trim();
-  const task = id && context.services.tasks.get(id);
-  const seen = context.reader.task(task || undefined);
+  const task = id ? (context.services.tasks.get(id) ?? calledTask(context, id)) : undefined;
+  const seen = context.reader.task(task);
   if (seen) return seen;
   if (task) throw new OstrelError('forbidden', `${context.reader.why}. Not ${task.id}.`);
   throw new OstrelError('not_found', `${missingText(context, id)} ${openWorkLine(context)}`);
+}
+
+/** By its title, or by the id beside it: agents read both together. */
+function calledTask({ services, reader }: ToolContext, said: string): TaskView | undefined {
+  const named = reader.tasks(services.tasks.repo.openCalled(unquoted(said)));
+  if (named.length > 1)
+    throwBadRequest(
+      severalText(
+        said,
+        named.map(({ id, title }) => ({ id, name: title })),
+      ),
+    );
+  const [id, another] = said.match(/\b\d+\.\d+\.\d+\b/g) ?? [];
+  const meant = named[0]?.id ?? (another ? undefined : id);
+  return meant === undefined ? undefined : services.tasks.get(meant);
+}
+
+function unquoted(said: string): string {
+  return said.replace(/^["“„'](.*)["”“']$/, '$1');
 }
 
 function missingText(context: ToolContext, id: string | undefined): string {
@@ -48,8 +71,23 @@ export function questTarget(context: ToolContext, given: string | undefined): st
   if (given?.trim() === 'none') return undefined;
   if (given?.trim()) return rootTaskId(findTask(context, given));
   const task = turnTask(context);
-  const root = task && context.services.tasks.repo.get(rootTaskId(task));
-  return isClosedStatus(root?.status) ? undefined : root?.id;
+  return task && context.services.tasks.repo.openQuestOf(task);
+}
+
+/**
+ * What a note is about, and in which chat it comes back. What the turn has closed hears no more, unless the agent names it: then
+ * the note goes to its quest, or to where the work was asked for.
+ */
+export function noteTarget(context: ToolContext, about = ''): Pick<Schedule, 'taskId' | 'conversationId'> {
+  const conversationId = contextChatId(context);
+  const given = about.trim();
+  if (given === 'none' || (!given && !context.taskId)) return { conversationId };
+  // When it is unclear whether the turn's task is meant, the agent is made to say.
+  const task = findTask(context, given || turnTask(context)?.id);
+  const quest = isClosedStatus(task.status) && !given ? context.services.tasks.repo.openQuestOf(task) : task.id;
+  if (quest) return { taskId: quest, conversationId };
+  const asked = originChatId(task.origin);
+  return asked && isChatMember(context, asked) ? { conversationId: asked } : { taskId: task.id, conversationId };
 }
 
 function openWorkLine({ services, agent, reader }: ToolContext): string {

@@ -100,7 +100,8 @@ function readWanted(
   others satisfies NothingElse;
   const [words, whose] = [search.trim(), who.trim().toLowerCase()];
   // What the agent gave away is not with it, so "me" says nothing more there.
-  const isForAll = whose === 'all' || (given ? isMe(whose) : words !== '' && whose === '');
+  const isForAll =
+    ['all', 'everyone', 'everybody'].includes(whose) || (given ? isMe(whose) : words !== '' && whose === '');
   const heldBy = isForAll ? undefined : readOwner(context, who);
   if (heldBy === teamWord) throwBadRequest('Name me, a colleague, a person, "person" or "all".');
   return dropUndefined({

@@ -8,7 +8,7 @@ import { quoted } from '../../../common/text/wording.ts';
 import { nextMorning } from '../../../common/time/next-morning.ts';
 import { readTimes } from '../../../common/time/phrases/read-times.ts';
 import { personZone } from '../../storage/person-zone.ts';
-import { requireMemberIds, resolveMemberIds } from '../../tools/resolve-members.ts';
+import { isPersonWord, requireMemberIds, resolveMemberIds } from '../../tools/resolve-members.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { todoTime } from '../schedules/timer-todos.ts';
 import type { NewWait } from '../work/changes/create-task.ts';
@@ -94,7 +94,7 @@ export function readOwner(context: ToolContext, given = ''): string {
     throwBadRequest('I am a guest here and hold no work: for names who does it – "person", a colleague or "team".');
   }
   if (word === teamWord) return teamWord;
-  if (word === 'person' || word === humanId) return humanId;
+  if (isPersonWord(word) || word === humanId) return humanId;
   return requireMemberIds(context, [given])[0] ?? humanId;
 }
 

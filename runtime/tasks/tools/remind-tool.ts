@@ -16,7 +16,6 @@ import { brief, cutText } from '../../../common/text/cut-text.ts';
 import { asLines, dotted } from '../../../common/text/wording.ts';
 import { dayMs, hourMs } from '../../../common/time/durations.ts';
 import { personZone } from '../../storage/person-zone.ts';
-import { contextChatId } from '../../tools/chat-context.ts';
 import { defineTool } from '../../tools/define-tool.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { reversibleEffect } from '../../tools/tool-effect.ts';
@@ -24,7 +23,7 @@ import { filledText } from '../../tools/tool-fields.ts';
 import type { Shown } from '../../turns/reader/turn-reader.ts';
 import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
 import { memberDisplayName, personName } from '../../visibility/member-names.ts';
-import { findTask, turnTask } from './find-task.ts';
+import { noteTarget } from './find-task.ts';
 import { planLook, shortestGap, tooOftenToLook } from './looks-in-a-row.ts';
 import { timeDescription } from './task-arguments.ts';
 
@@ -99,30 +98,32 @@ function addReminder(context: ToolContext, { text = '', at, repeat, about, ...ot
   if (!once === !repeat) throwBadRequest('A note has one time: at, or repeat with every, times or cron.');
   const spec = scheduleFromInput({ at: once, repeat }, services.clock.now(), personZone(services));
   if (typeof spec === 'string') throwBadRequest(spec);
-  const taskId = reminderTaskId(context, about?.trim());
-  if (isOnceSpec(spec)) return addSingleReminder(context, note, spec, taskId);
+  const target = noteTarget(context, about);
+  if (isOnceSpec(spec)) return addSingleReminder(context, note, spec, target);
   const tooOften = tooOftenToLook(context, spec);
   if (tooOften) throwBadRequest(tooOften);
-  return createReminder(context, { note, spec, taskId, more: whoseRoutine(context, spec) });
+  return createReminder(context, { note, spec, target, more: whoseRoutine(context, spec) });
 }
 
-function addSingleReminder(context: ToolContext, note: string, spec: ScheduleSpec & { at: number }, taskId?: string) {
+function addSingleReminder(context: ToolContext, note: string, spec: ScheduleSpec & { at: number }, target: Target) {
   const look = planLook(context, note, spec.at);
   if (typeof look === 'string') throwBadRequest(look);
   const { at, looks, instead, later } = look;
   if (instead) context.services.scheduler.remove(instead);
   const more = { ...(looks && { looks }), ...whoseSingleReminder(context) };
-  return { ...createReminder(context, { note, spec: { ...spec, at }, taskId, more }), ...(later && { later }) };
+  return { ...createReminder(context, { note, spec: { ...spec, at }, target, more }), ...(later && { later }) };
 }
+
+type Target = ReturnType<typeof noteTarget>;
 
 interface NewReminder {
   note: string;
   spec: ScheduleSpec;
-  taskId?: string;
+  target: Target;
   more: Partial<SchedulePayload>;
 }
 
-function createReminder(context: ToolContext, { note, spec, taskId, more }: NewReminder) {
+function createReminder(context: ToolContext, { note, spec, target, more }: NewReminder) {
   const { services, agent } = context;
   const {
     id,
@@ -130,8 +131,7 @@ function createReminder(context: ToolContext, { note, spec, taskId, more }: NewR
     ...made
   } = services.scheduler.create({
     ownerId: agent.id,
-    conversationId: contextChatId(context),
-    taskId,
+    ...target,
     kind: 'reminder',
     title: cutText(note, 60),
     spec,
@@ -143,7 +143,7 @@ function createReminder(context: ToolContext, { note, spec, taskId, more }: NewR
     noteId: id,
     rule: describeSchedule(made.spec),
     next,
-    about: taskId,
+    about: target.taskId,
     asks: isOnceSpec(spec) ? undefined : asksEachTime(services),
   });
 }
@@ -153,12 +153,6 @@ function asksEachTime(services: ToolContext['services']): string | undefined {
   if (services.security.current().mode !== 'secure') return undefined;
   const person = personName(services);
   return `This PC is in Secure mode: a step that asks ${person} will ask again each time this note comes, unless ${person} answers "Always" or opens it in Settings › Security. If the work needs such steps, I tell ${person} so now.`;
-}
-
-/** When it is unclear whether the turn's task is meant, the agent is made to say. */
-function reminderTaskId(context: ToolContext, about: string | undefined): string | undefined {
-  if (about === 'none' || (!about && !context.taskId)) return undefined;
-  return findTask(context, about || turnTask(context)?.id).id;
 }
 
 /** A turn for colleagues learns of no note that was not made for them, and ends none. */

@@ -105,7 +105,7 @@ export const addFields = {
 export type AddArgs = ReadOf<typeof addFields>;
 
 const evidenceField = is.record({
-  kind: is.oneOf(evidenceKinds),
+  kind: is.oneOf(evidenceKinds).maybe(),
   label: filledText(),
   ref: is.text().maybe(),
 });

@@ -1,3 +1,5 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { humanId } from '../../../common/ids.ts';
 import type { JsonObject } from '../../../common/json.ts';
@@ -35,6 +37,7 @@ test('a refused task is not written', async () => {
     [{ for: 'Ida' }, 'A task I give needs doneWhen'],
     [{ for: 'team' }, 'A task I give needs doneWhen'],
     [{ ask: { type: 'confirm' } }, 'The title holds the question, notes the rest.'],
+    [{ notes: 'I order it.', ask: { type: 'confirm' } }, '"I order it." (at least 30 characters)'],
     [{ after: ['9.9.9'] }, 'No quest or to-do "9.9.9" for me.'],
   ] satisfies [JsonObject, string][]) {
     expect((await call('tasks.add', { title: 'Print', ...args })).text).toContain(refusal);
@@ -207,6 +210,22 @@ test('a turn that has closed its own to-do adds what follows beside it', async (
   expect((await call('tasks.add', { title: 'Pay Lang', quest: id })).text).toContain('That quest is closed');
 });
 
+test('a note that is set behind the end of a to-do comes back where somebody hears of it', async () => {
+  const { services, ben, chatId, add } = await setUp();
+  const noteAfter = async (taskId: string) => {
+    const { id: runId } = services.runs.start({ agentId: ben, trigger: 'task', taskId });
+    const call = toolsOf(services, ben, { taskId, runId });
+    await call('tasks.update', { status: 'done', result: 'Sent' });
+    const { text } = await call('tasks.remind', { text: 'Did they answer?', at: 'in 3 days' });
+    return services.scheduler.get(JSON.parse(text).noteId);
+  };
+  const quest = await add({ title: 'The market', quest: 'new' });
+  const { id } = await add({ title: 'Send the letter', quest: quest.id });
+  expect(await noteAfter(id)).toMatchObject({ taskId: quest.id });
+  const alone = await noteAfter((await add({ title: 'Write to Lang' })).id);
+  expect([alone?.taskId, alone?.conversationId]).toEqual([undefined, chatId]);
+});
+
 test('a wait is on a member, on tasks, or on the outside with a follow-up', async () => {
   const { add, ida, now, zone } = await setUp();
   const first = await add({ title: 'One', waiting: 'Ida: the figures' });
@@ -245,6 +264,21 @@ test('what came out of work is taken only with its end', async () => {
   );
   expect(services.tasks.require(id)).toMatchObject({ title: 'Print', status: 'open' });
   expect(await update({ result: ' ', evidence: [], quiet: true })).toContain('"ok":true');
+});
+
+test('what shows a result may be named alone', async () => {
+  const { services, call, add } = await setUp();
+  const path = join(services.paths.workspace, 'offer.md');
+  writeFileSync(path, 'Offer');
+  const { id } = await add({ title: 'Write the offer' });
+  const evidence = ['offer.md', 'https://bank.example/rates', 'Counted twice'];
+  const { isError, text } = await call('tasks.update', { id, status: 'completed', result: 'Written', evidence });
+  expect(isError, text).toBe(false);
+  expect(services.tasks.require(id).result?.evidence).toEqual([
+    { kind: 'file', label: 'offer.md', ref: path },
+    { kind: 'link', label: evidence[1], ref: evidence[1] },
+    { kind: 'note', label: 'Counted twice' },
+  ]);
 });
 
 test('a late refusal says what was saved', async () => {
@@ -367,4 +401,21 @@ test('a note is listed and cancelled by its owner and their managers alone', asy
     'With cancel I leave out text, at: it sets nothing new.',
   );
   expect((await manager('tasks.remind', { cancel: noteId })).structured).toEqual({ ok: true, cancelled: noteId });
+});
+
+test('work is found by its id, its title or both as agents read them, and never by a guess', async () => {
+  const { services, call, add } = await setUp();
+  const { id } = await add({ title: 'Draft the letter to the market office' });
+  const titles = ['draft the letter to the market office', '"Draft the letter to…"', `"Draft the letter…" (${id})`];
+  for (const [n, said] of titles.entries()) {
+    expect(await call('tasks.update', { id: said, doneWhen: `${n}` })).toMatchObject({ isError: false });
+    expect(services.tasks.require(id).doneWhen).toBe(`${n}`);
+  }
+  await add({ title: 'Draft the letter to the bank' });
+  expect((await call('tasks.update', { id: 'Draft the letter…', doneWhen: 'x' })).text).toMatch(
+    /fits .*: name one by id/,
+  );
+  expect((await call('tasks.update', { id: 'Draft', doneWhen: 'x' })).text).toContain(
+    'No quest or to-do "Draft" for me.',
+  );
 });

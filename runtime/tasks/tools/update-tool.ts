@@ -7,6 +7,7 @@ import type { Changeable } from '../../../common/methods/task-fields.ts';
 import type { Message } from '../../../common/records/message.ts';
 import type { Task, TaskView } from '../../../common/records/task.ts';
 import { holderOf, isClosedStatus, isQuest, teamWord } from '../../../common/tasks/task-state.ts';
+import { capitalized } from '../../../common/text/cut-text.ts';
 import { joined, quoted } from '../../../common/text/wording.ts';
 import { isDayOnly } from '../../../common/time/day-start.ts';
 import type { Services } from '../../services.ts';
@@ -120,7 +121,7 @@ async function giveOn({ services, agent, fromPc }: ToolContext, { id }: Task, to
   if (to === teamWord) await tasks.placed(id, effort ? { effort } : undefined, agent.id);
   const owner = holderOf(tasks.require(id));
   if (owner === agent.id || fromPc !== undefined) return undefined;
-  return `${memberDisplayName(services, owner)} owns it now – it left my quests (a list further up in this session is older). I hear how it ends; tasks.list {given: true} shows it.`;
+  return `${capitalized(memberDisplayName(services, owner))} owns it now – it left my quests (a list further up in this session is older). I hear how it ends; tasks.list {given: true} shows it.`;
 }
 
 interface CheckedUpdate {

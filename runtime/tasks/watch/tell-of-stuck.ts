@@ -4,7 +4,7 @@ import type { Agent } from '../../../common/records/agent.ts';
 import type { Task } from '../../../common/records/task.ts';
 import { checklistOf } from '../../../common/tasks/steps.ts';
 import { assigneeOf, giversOf, isOpenTask, stuckAfterMs, waitsOnMember } from '../../../common/tasks/task-state.ts';
-import { brief, countOf, cutText } from '../../../common/text/cut-text.ts';
+import { brief, capitalized, countOf, cutText } from '../../../common/text/cut-text.ts';
 import { presentTexts } from '../../../common/text/present-texts.ts';
 import { dayMs, hourMs } from '../../../common/time/durations.ts';
 import { dayAndTime } from '../../../common/time/format-time.ts';
@@ -195,7 +195,7 @@ function tellPerson(services: Services, personId: string, tasks: Task[]): void {
       route: '#/tasks',
     });
   } else {
-    const body = `${memberDisplayName(services, assigneeOf(task))} has it. Ask how it goes, or give it to somebody else.`;
+    const body = `${capitalized(memberDisplayName(services, assigneeOf(task)))} has it. Ask how it goes, or give it to somebody else.`;
     wakeOrNotify(services, personId, { kind: 'blocker', title: `Stands still: ${title}`, body, taskId: task.id });
   }
 }

@@ -34,7 +34,7 @@ export function storedResult({ runs }: Services, key: string): ToolCallResult | 
 
 /** The two items of one call. A journal that cannot be written is logged, and stops no call. */
 export class CallJournal {
-  /** The arguments once they have passed their check. Others may hold a secret under any name, and are not kept. */
+  /** As it keeps them. */
   args?: JsonObject;
   #started = false;
   #pendingItemId?: string;

@@ -5,6 +5,11 @@ import type { ToolDefinition } from '../tool-definition.ts';
 
 type Hiding = Pick<ToolDefinition, 'hideArgs' | 'vaultArgs'>;
 
+/** Else a secret may stand under any name in arguments that are not checked yet. */
+export function takesNoSecrets({ hideArgs = [], vaultArgs = [] }: Hiding): boolean {
+  return hideArgs.length + vaultArgs.length === 0;
+}
+
 /** The arguments as they may be kept: `hidden` says what stands for one that the tool hides. */
 export function withoutHidden(
   args: JsonObject,

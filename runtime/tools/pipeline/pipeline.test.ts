@@ -154,7 +154,11 @@ test.for<[string, Partial<ToolDefinition>, JsonObject, string | RegExp]>([
   const call = toolsOf(services, mara);
   expect(await call(name, args)).toMatchObject({ isError: true, text: expect.stringMatching(text) });
   expect(ran).toEqual([]);
-  expect(call.items()).toMatchObject([{ kind: 'tool_call' }, { kind: 'tool_result', data: { ok: false } }]);
+  const kept = name === 'probe.run' ? { args } : {};
+  expect(call.items()).toMatchObject([
+    { kind: 'tool_call', data: kept },
+    { kind: 'tool_result', data: { ok: false } },
+  ]);
 });
 
 test('vault arguments reach their tool as they are, and never the journal, also when they are misnamed', async () => {

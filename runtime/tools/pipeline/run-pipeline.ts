@@ -2,7 +2,7 @@ import { isAbsolute, join, win32 } from 'node:path';
 import { attempt } from '../../../common/attempt.ts';
 import { fsErrorData } from '../../../common/error-data.ts';
 import { errorText, OstrelError, throwBadRequest } from '../../../common/errors.ts';
-import { asObject, asText, type JsonObject } from '../../../common/json.ts';
+import { asObject, asText, isPlainObject, type JsonObject } from '../../../common/json.ts';
 import { maskStrings } from '../../../common/redaction/mask-strings.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
 import { isThere } from '../../../machine/files/is-there.ts';
@@ -31,6 +31,7 @@ import { waitAfterStep } from '../waits/wait-after-step.ts';
 import { readWaitFor, type WaitFor, waitForNeeds } from '../waits/wait-for.ts';
 import { CallJournal } from './call-journal.ts';
 import { checkArguments, refuseUnheeded } from './check-arguments.ts';
+import { takesNoSecrets } from './hidden-arguments.ts';
 import { inNames } from './in-names.ts';
 import { maskArguments, maskResult } from './masking.ts';
 import { outsideStepRefusal } from './outside-step.ts';
@@ -67,11 +68,13 @@ export async function runPipeline(call: ToolCall): Promise<ToolCallResult> {
 async function runSteps(call: ToolCall, journal: CallJournal): Promise<ToolCallResult> {
   const { name, tool, context } = call;
   const { services } = context;
+  // The agent reads its own calls again: of one that is refused, too, it must know what it was to do.
+  if (tool && takesNoSecrets(tool) && isPlainObject(call.args)) journal.args = maskArguments(services, tool, call.args);
   if (services.workStop.holds('steps')) refuse(workStopped);
   refuseUnheard(context);
   if (!tool) refuse(`Unknown tool "${cutText(name, 100)}". tools.find finds the tools I have.`);
   refuseIf(whyClosed(tool, context));
-  const checked = checkArguments(tool, call.args);
+  const { args: checked, note: leftOut } = checkArguments(tool, call.args);
   const masked = maskArguments(services, tool, checked);
   // Such a call writes for people: into a to-do, a note, a chat.
   const isForPeople = tool.does === 'adds';
@@ -116,7 +119,7 @@ async function runSteps(call: ToolCall, journal: CallJournal): Promise<ToolCallR
     const passed = await ask(effect, pc.name);
     journal.start({ ...effect, external: true });
     call.onRun();
-    return callOnOtherPc(pc, name, { ...args, waitFor }, passed, context);
+    return withLine(await callOnOtherPc(pc, name, { ...args, waitFor }, passed, context), leftOut);
   }
 
   if (!worksHere(services, tool, services.modes.get(context.mode))) refuse(whyToolUnavailable(services, tool));
@@ -131,7 +134,7 @@ async function runSteps(call: ToolCall, journal: CallJournal): Promise<ToolCallR
   journal.start(effect);
   call.onRun();
   const output = await runTool(tool, args, Object.assign(tool.waits ? call.waiting() : context, { yes }));
-  return withLine(withLine(output, await waitAfter?.(output, call.waiting())), note);
+  return [await waitAfter?.(output, call.waiting()), leftOut, note].reduce(withLine, output);
 }
 
 /** Another PC or company has said it of its own tools, and what strangers wrote sends nobody anywhere. */

@@ -1,6 +1,7 @@
 import { isAbsolute, join } from 'node:path';
+import { dropUndefined } from '../../../common/columns.ts';
 import { is } from '../../../common/fields/is.ts';
-import type { JsonObject } from '../../../common/json.ts';
+import { isPlainObject, type JsonObject } from '../../../common/json.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import { refusedToColleagues } from '../../visibility/colleague-turn.ts';
 import { personName } from '../../visibility/member-names.ts';
@@ -54,6 +55,15 @@ export const callThroughTool = defineTool({
   },
 });
 
+/** Models also write them beside the name, or call them "arguments". */
+export function withArgsInPlace(given: unknown): unknown {
+  if (!isPlainObject(given) || given.args !== undefined) return given;
+  const { name, company, device, arguments: named, ...beside } = given;
+  const isBeside = Object.keys(beside).length > 0;
+  if (isBeside && named !== undefined) return given;
+  return dropUndefined({ name, company, device, args: isBeside ? beside : named });
+}
+
 async function callHere(spelled: string, args: JsonObject, context: ToolContext): Promise<ToolCallResult> {
   const { services, agent, callId } = context;
   const name = toolNameOf(services.tools, spelled);
@@ -84,7 +94,7 @@ function stepInCompany(
     return { needs: [{ capability: name.startsWith('app.') ? 'message' : 'commands', elsewhere: label }], effect };
   }
   const here = { ...context, split: undefined };
-  const args = checkArguments(tool, given);
+  const { args } = checkArguments(tool, given);
   const effect = tool.describe(args, here);
   // Its relative paths start somewhere in that company, which is none of this one's own places.
   const pathThere = (path: string) => (isAbsolute(path) ? path : join(folder, path));

@@ -1,4 +1,4 @@
-import { cutText } from '../../../common/text/cut-text.ts';
+import { capitalized, cutText } from '../../../common/text/cut-text.ts';
 import type { OpenLoop } from './open-loops.ts';
 
 export const maxAsks = 3;
@@ -18,7 +18,10 @@ interface LastTurn {
 export function checkInNote(loops: readonly OpenLoop[], asks: number, { idle, failed, error }: LastTurn = {}): string {
   const sentences = [failed && failureText(error), lineText(loops), tasksText(loops)].filter(Boolean);
   const text = sentences.join(' ') || noLoopText;
-  const note = idle && !failed ? `I wrote <idle/>, but ${text.replace(/^Still open/, 'still open')}` : text;
+  const note =
+    idle && !failed
+      ? `I wrote <idle/>, but ${text.replace(/^(?:Still open|The person|A colleague)/, (start) => start.toLowerCase())}`
+      : text;
   return asks > 0 ? `${note} (check-in ${asks + 1} of ${maxAsks})` : note;
 }
 
@@ -30,7 +33,7 @@ function failureText(error = ''): string {
 function lineText(loops: readonly OpenLoop[]): string | undefined {
   const line = loops.find((loop) => loop.kind === 'line');
   if (!line) return undefined;
-  return `${line.who} wrote to me in ${line.chatId} and my last turn sent no answer: I answer now with a <chat to="${line.chatId}"> block.`;
+  return `${capitalized(line.who)} wrote to me in ${line.chatId} and my last turn sent no answer: I answer now with a <chat to="${line.chatId}"> block.`;
 }
 
 function tasksText(loops: readonly OpenLoop[]): string | undefined {

@@ -11,6 +11,7 @@ import { ensureDemoAccount } from '../../models/accounts/start-accounts.ts';
 import { TasksRepo } from '../../tasks/store/tasks-repo.ts';
 import type { ToolDefinition } from '../../tools/tool-definition.ts';
 import { addProbe } from '../../tools/tools.test-support.ts';
+import { ownersWords } from '../../visibility/whose-words.ts';
 import { chatDelta } from './chat-delta.ts';
 
 /** Mara has something to read in every section that needs no later service. */
@@ -127,6 +128,30 @@ test('a turn on a task that a restart cut off is told so once', async () => {
   expect((await next()).text.match(/My last turn on "Order a saw".*/g)).toEqual([
     'My last turn on "Order a saw" was cut off (the app restarted). I continue where I stopped.',
   ]);
+});
+
+test('of several wakes that a restart gives back, one says so', async () => {
+  const { services, next, restart, ben } = await testTurns();
+  const { id: taskId } = services.tasks.create({ title: 'Order a saw', createdBy: humanId, assigneeId: ben });
+  services.wakes.wake({ agentId: ben, reason: 'schedule', taskId, note: 'The shop is open.', wokenBy: ownersWords });
+  await next();
+  await restart();
+  const { text } = await next();
+  expect(text).toContain('The shop is open.');
+  expect(text.match(/My last turn/g)).toHaveLength(1);
+});
+
+test('a note on a faulty block is read once, also when a restart cuts off the turn that reads it', async () => {
+  const { chat, say, next, restart, ben } = await testTurns({ engine: { caps: {} } });
+  const chatId = chat([ben]);
+  say(chatId, 'How is it?');
+  await (await next()).end('```ui\n{"type":"steps","items":[{"title":"Saw","status":"skipped"}]}\n```');
+  say(chatId, 'And now?');
+  const fault = /\[ui-note block/g;
+  expect((await next()).text.match(fault)).toHaveLength(1);
+  await restart();
+  const { text, history } = await next();
+  expect(`${text}\n${JSON.stringify(history)}`.match(fault)).toHaveLength(1);
 });
 
 test('a call that has had its effect is known with its result, whenever its turn is cut off', async () => {

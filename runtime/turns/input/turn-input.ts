@@ -33,6 +33,7 @@ import type { TurnWork } from '../dispatch/claim-work.ts';
 import { dueReminders, isReminder } from '../dispatch/reminders-first.ts';
 import { wasStoppedByPerson } from '../journal/why-ended.ts';
 import { sentBy } from '../ledger/context-item.ts';
+import { isRetryNote } from '../retry-note.ts';
 import type { Turn } from '../run/turn.ts';
 import { noteAnswered } from './answered-line.ts';
 import { changedLinesText, rememberedLines } from './changed-lines.ts';
@@ -57,7 +58,7 @@ export async function turnInput(services: Services, turn: Turn): Promise<InputIt
     ...notes.map(({ text, at }) => said(text, at)),
     unknownEffectsText(services, turn),
     effectsApartText(services, turn),
-    ...turn.repairNotes.map((note) => said(note)),
+    ...unreadNotes(services, turn).map((note) => said(note)),
     splitResults(services, turn),
     ...stoppedOnOtherPcs(services, turn),
     stoppedElsewhereText(services, turn),
@@ -70,6 +71,17 @@ export async function turnInput(services: Services, turn: Turn): Promise<InputIt
   // What was deleted while the pictures were made ready is not handed in.
   if (services.ledger.deletions > deletions && !turn.signal.aborted) return turnInput(services, turn);
   return [{ type: 'text', text: text || `I was woken (${turn.work.reason}), and nothing new was said.` }, ...images];
+}
+
+/** A turn that was cut off has left its notes to this one, whose context may still show them. */
+function unreadNotes(services: Services, { work, thread, unfinishedBefore, repairNotes }: Turn): string[] {
+  if (repairNotes.length === 0) return [];
+  const store = services.ledger.store(work.agent.id, thread);
+  const shown = unfinishedBefore
+    .flatMap(({ id }) => store.ofRun(id))
+    .filter(({ kind, state }) => kind === 'message' && state === 'keep')
+    .map(({ itemId }) => store.wording(itemId).text ?? '');
+  return repairNotes.filter((note) => !shown.some((text) => text.includes(note)));
 }
 
 async function readChat(services: Services, turn: Turn) {
@@ -154,7 +166,14 @@ function wakeNotes(services: Services, wakes: readonly Wake[]): string[] {
     return text || [];
   });
   const first = reminders.length > 0 && reminders.length < wakes.length ? [comesFirst] : [];
-  return [...new Set([...reminders, ...first, ...others])];
+  return onceCutOff([...new Set([...reminders, ...first, ...others])]);
+}
+
+/** Each wake that a turn has given back says how that ended. */
+function onceCutOff(notes: readonly string[]): string[] {
+  const told = new Set<string>();
+  const isNew = (paragraph: string) => !(isRetryNote(paragraph) && told.has(paragraph)) && told.add(paragraph);
+  return notes.flatMap((note) => note.split('\n\n').filter(isNew).join('\n\n') || []);
 }
 
 /** The PC may have been off at its time, or no model to be had. */

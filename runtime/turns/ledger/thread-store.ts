@@ -93,7 +93,7 @@ export class ThreadStore {
     }
   }
 
-  ofRun(runId: string, { from, to }: Places): ContextItem[] {
+  ofRun(runId: string, { from, to }: Places = allPlaces): ContextItem[] {
     return this.#select(`run_id = :runId AND ${within}`, { runId, from, to });
   }
 

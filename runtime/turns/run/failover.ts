@@ -104,7 +104,7 @@ function isLostConnection(result: EngineResult): boolean {
 }
 
 function waitsForModel({ why }: NoRoute): Attempt {
-  const error = engineErrors.unavailable(why);
+  const error = engineErrors.noModel(why);
   return { text: '', stop: 'error', error, toolCalls: 0, accountsFailed: true, held: true, asked: true };
 }
 

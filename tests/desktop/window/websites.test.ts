@@ -72,6 +72,12 @@ test('a website stands in its place over the app, and the person works in it as 
   expect(await answer).toBe(true);
   await expect.poll(() => screen.color(300, 380)).toBe(blue);
 
+  // So does the browser's own, before another program opens.
+  await inPage(tab, 'void (location = "meeting://join")');
+  await expect.poll(() => screen.color(300, 380)).not.toBe(blue);
+  screen.hands('key', 'Escape');
+  await expect.poll(() => screen.color(300, 380)).toBe(blue);
+
   // An agent at work in it may not go everywhere.
   site.pages['/detour'] = (response) => response.writeHead(302, { location: '/closed' }).end();
   await tabs.holdDocuments(({ url }) => !url.endsWith('/closed'));
@@ -85,6 +91,41 @@ test('a website stands in its place over the app, and the person works in it as 
   tab.park(false);
   await expect.poll(() => screen.color(502, 252)).toBe(blue);
   desk.close();
+});
+
+test('an invoice that a shop writes into an empty tab has its name there, and the menu of the app', async () => {
+  const screen = await playScreen();
+  const site = await standInSite({ '/': document('shop') });
+  const { tabs, popUps, menus } = await playWebsites(screen.display);
+  const tab = tabs.open();
+  await tab.load(site.url);
+  await inPage(tab, 'void open("").document.write("<title>Invoice</title>17")');
+  await expect.poll(() => popUps[0]?.tab.state.title).toBe('Invoice');
+  popUps[0]?.tab.place({ x: 100, y: 100, width: 600, height: 500 });
+  await expect.poll(() => inPage(popUps[0]?.tab, 'innerWidth')).toBe(600);
+  screen.press(400, 400);
+  screen.hands('click', '3');
+  await expect.poll(() => menus).toHaveLength(1);
+});
+
+test('a website fills its place in full screen, which Escape ends, and when it makes its own window smaller', async () => {
+  const screen = await playScreen();
+  const site = await standInSite({ '/': document('<p id="video" onclick="video.requestFullscreen()">play') });
+  const { tabs } = await playWebsites(screen.display);
+  const tab = tabs.open();
+  tab.place({ x: 100, y: 100, width: 600, height: 400 });
+  await tab.load(site.url.replace('127.0.0.1', 'localhost'));
+  await expect.poll(() => screen.color(400, 300)).toBe(green);
+  const video = () => inPage(tab, '[video.clientWidth, video.clientHeight, document.fullscreenElement === video]');
+  const before = await video();
+  screen.press(110, 125);
+  await expect.poll(video).toEqual([600, 400, true]);
+  screen.hands('key', 'Escape');
+  await expect.poll(video).toEqual(before);
+  const size = () => inPage(tab, '[innerWidth, innerHeight, screenX]');
+  await expect.poll(size).toEqual([600, 400, 100]);
+  await inPage(tab, 'moveTo(300, 300), resizeTo(250, 200), new Promise((resolve) => (onresize = resolve))');
+  await expect.poll(size).toEqual([600, 400, 100]);
 });
 
 test('each file that a link saves by a new tab belongs to the page with the link, and no tab is left of it', async () => {

@@ -18,6 +18,7 @@ import { type MenuSection, sectionOf } from '../../controls/menus/menu-sections.
 import { MoreButton } from '../../controls/more-button.tsx';
 import { runOrNotify, toastError } from '../../controls/notices/toasts.ts';
 import { fullTime, shortTime } from '../../controls/time-texts.ts';
+import { isWebAddress } from '../../foundation/addresses.ts';
 import { compactLayout } from '../../foundation/layout.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { canCall } from '../../foundation/link/session.ts';
@@ -252,11 +253,11 @@ function pageSections(tab: WorkspaceTab | undefined, space: string, chooseLogin:
       canCall('secrets.fillChoices') && {
         label: 'Fill login',
         hint: `${modKeyPrefix}Shift+L`,
-        disabled: !address,
+        disabled: !isWebAddress(address),
         onSelect: chooseLogin,
       },
       { label: 'Copy address', disabled: !address, onSelect: () => copyText(address) },
-      { label: 'Open in system browser', disabled: !address, onSelect: () => openOutside(address) },
+      { label: 'Open in system browser', disabled: !isWebAddress(address), onSelect: () => openOutside(address) },
       page?.transient && { label: 'Keep tab', onSelect: () => tellBrowser({ action: 'keep', id }) },
     ]),
   ];

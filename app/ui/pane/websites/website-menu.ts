@@ -3,11 +3,13 @@ import type { FillChoice } from '../../../../common/records/secret.ts';
 import { copyText } from '../../controls/copy-text.ts';
 import { openContextMenu } from '../../controls/menus/context-menu.ts';
 import { type MenuItem, sectionOf } from '../../controls/menus/menu-sections.ts';
-import { runOrNotify } from '../../controls/notices/toasts.ts';
+import { runOrNotify, toastError } from '../../controls/notices/toasts.ts';
+import { isWebAddress } from '../../foundation/addresses.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { modKeyPrefix } from '../../foundation/platform.ts';
 import { sendPageToChat } from '../pointing/send-page.ts';
 import { newWebTabId } from '../tabs/open-website.ts';
+import { tabAddress } from '../tabs/tab-titles.ts';
 import { tellBrowser, type WebsiteHere, websiteOf } from './websites-here.ts';
 
 type Corner = Pick<WebTabSpot, 'x' | 'y'>;
@@ -21,7 +23,9 @@ export function openWebsiteMenu(tab: WebsiteHere, space: string, spot: WebTabSpo
     onSelect: () => tellBrowser({ action, id: tab.tab }),
   });
   const { link = '', editable, selected } = spot;
-  const isWebLink = /^https?:/i.test(link);
+  const isWebLink = isWebAddress(link);
+  // An invoice that a shop has written into an empty tab has none.
+  const hasAddress = isWebAddress(tabAddress(tab));
   const at = onPage(spot);
   openContextMenu(at.x, at.y, [
     sectionOf([act('Back', 'back', !page?.back), act('Forward', 'forward', !page?.forward), act('Reload', 'reload')]),
@@ -30,15 +34,22 @@ export function openWebsiteMenu(tab: WebsiteHere, space: string, spot: WebTabSpo
       isWebLink && { label: 'Copy link', onSelect: () => copyText(link) },
     ]),
     sectionOf([selected && act('Copy', 'copy'), editable && act('Paste', 'paste')]),
-    sectionOf([{ label: 'Fill login', hint: `${modKeyPrefix}Shift+L`, onSelect: () => openLoginMenu(tab, spot) }]),
-    sectionOf([{ label: 'Send page to chat', onSelect: () => sendPageToChat(tab) }, act('Inspect', 'devtools')]),
+    sectionOf([
+      hasAddress && { label: 'Fill login', hint: `${modKeyPrefix}Shift+L`, onSelect: () => openLoginMenu(tab, spot) },
+    ]),
+    sectionOf([
+      hasAddress && { label: 'Send page to chat', onSelect: () => sendPageToChat(tab) },
+      act('Inspect', 'devtools'),
+    ]),
   ]);
 }
 
 /** The logins of the page's own site first. Their values never come here. */
 export async function openLoginMenu(tab: WebsiteHere, corner: Corner = { x: 16, y: 16 }): Promise<void> {
+  const address = tabAddress(tab);
+  if (!isWebAddress(address)) return toastError('This page cannot be filled.');
   // What follows the site may be longer than the runtime takes.
-  const url = `${new URL(websiteOf(tab)?.url ?? tab.url).origin}/`;
+  const url = `${new URL(address).origin}/`;
   const choices = await runOrNotify(() => rpc.call('secrets.fillChoices', { url }), 'The logins could not be read');
   if (!choices) return;
   const entry = (choice: FillChoice) => loginItem(choice, tab, url);

@@ -1,4 +1,5 @@
-import { asObject } from '../../../../common/json.ts';
+import { setTimeout as delay } from 'node:timers/promises';
+import { asObject, asText } from '../../../../common/json.ts';
 import { waitAtMost } from '../../../../common/time/wait-at-most.ts';
 import { freePage } from '../../chromium/free-page.ts';
 import { LateDevtools } from '../../chromium/late-devtools.ts';
@@ -7,7 +8,7 @@ import type { SignIn, WebPlace, WebTab, WebTabChange, WebTabState, WebTabsOption
 import type { LinuxWindow } from '../linux-window.ts';
 import { type Found, TextFinder } from './find-text.ts';
 import { followPage, isWebsite } from './follow-page.ts';
-import { type Stand, TabView, withRoomToAsk } from './tab-view.ts';
+import { dialogWidths, type Stand, TabView, withRoomToAsk } from './tab-view.ts';
 import type { PageWindow, TabFacts, TabsBrowser } from './tabs-browser.ts';
 
 interface OpenPage extends PageWindow {
@@ -29,6 +30,9 @@ interface Parts {
 /** Until the browser has followed the wheel. */
 const wheelMs = 150;
 const strangerMs = 2000;
+const lookMs = 250;
+/** The browser's question is there by then, if there is one. */
+const looksForQuestion = 12;
 
 /** Where a new page comes from. */
 export type PageSource = () => Promise<{ browser: TabsBrowser; opened: PageWindow }>;
@@ -57,6 +61,8 @@ export class LinuxWebTab implements WebTab {
   #stand: Stand = { paints: false };
   /** The page waits for an answer of the person. */
   #asks = false;
+  /** The browser does, before another program opens. */
+  #asksForProgram = false;
   /** The person may be asked about it right now. */
   #leaving?: Promise<boolean>;
   #zoom = 1;
@@ -301,12 +307,36 @@ export class LinuxWebTab implements WebTab {
     };
     session.on('Page.javascriptDialogOpening', () => ask(true));
     session.on('Page.javascriptDialogClosed', () => ask(false));
+    session.on('Page.frameRequestedNavigation', ({ url }) => {
+      // A letter opens the person's mail program at once.
+      if (!isWebsite(asText(url)) && !/^mailto:/i.test(asText(url))) void this.#followQuestion(session).catch(() => {});
+    });
     browser.keys.watch(opened.window, (key) => options.onKey(this, key));
     void browser.pipe.ended.then(() => this.#browserEnded());
     this.page = page;
     this.#setStand(this.#stand);
     this.hearSignIn();
     return page;
+  }
+
+  /** Nothing tells of the browser's question but that the page has lost the keyboard to it. */
+  async #followQuestion(session: Tab): Promise<void> {
+    const set = (asks: boolean) => {
+      if (asks === this.#asksForProgram) return;
+      this.#asksForProgram = asks;
+      this.#setStand(this.#stand);
+    };
+    try {
+      for (let looks = 0; looks < looksForQuestion || this.#asksForProgram; looks++) {
+        await delay(lookMs, undefined, { ref: false });
+        const { result } = await session.call('Runtime.evaluate', { expression: 'document.hasFocus()' });
+        // The other program may have it by now.
+        const isHere = this.state.focused && this.parts.window().state.focused;
+        set(isHere && asObject(result).value === false);
+      }
+    } finally {
+      set(false);
+    }
   }
 
   #browserEnded(): void {
@@ -326,7 +356,8 @@ export class LinuxWebTab implements WebTab {
 
   #setStand(where: Stand): void {
     this.#stand = where;
-    this.page?.view.stand(this.#asks ? withRoomToAsk(where) : where);
+    const needed = this.#asks ? dialogWidths.page : this.#asksForProgram ? dialogWidths.program : 0;
+    this.page?.view.stand(withRoomToAsk(where, needed));
   }
 
   async #applyMuted({ browser, id }: OpenPage): Promise<void> {

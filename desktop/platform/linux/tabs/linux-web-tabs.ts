@@ -199,6 +199,8 @@ export class LinuxWebTabs implements WebTabs {
     const tab = this.#add(async () => ({ browser, opened }), true);
     this.options.onPopUp(tab, { opener, url, asked: type === 'normal' ? inWindow : 'window' });
     await tab.ready;
+    // Its name and icon may have come before anybody followed it.
+    tab.hear((await browser.ask('tabs.get', id)) as TabFacts);
   }
 }
 

@@ -7,14 +7,14 @@ import type { TabsBrowser } from './tabs-browser.ts';
 /** Over the app's page, or out of sight. */
 export type Stand = { at: WebPlace } | { paints: boolean; size?: { width: number; height: number } };
 
-/** What a page asks by `confirm` and its like stands in the browser's own dialog, which has one width. */
-const dialogWidth = 470;
+/** The browser's own dialogs: for what a page asks by `confirm` and its like, and before it opens another program. */
+export const dialogWidths = { page: 470, program: 640 };
 
-/** In a narrower place, the buttons of that dialog would be cut off. */
-export function withRoomToAsk(where: Stand): Stand {
-  if (!('at' in where) || where.at.width >= dialogWidth) return where;
+/** In a narrower place, the buttons of such a dialog would be cut off. */
+export function withRoomToAsk(where: Stand, needed: number): Stand {
+  if (!('at' in where) || where.at.width >= needed) return where;
   const { x, width } = where.at;
-  return { at: { ...where.at, x: Math.max(0, x + width - dialogWidth), width: dialogWidth } };
+  return { at: { ...where.at, x: Math.max(0, x + width - needed), width: needed } };
 }
 
 /** Where the window of one website stands. */

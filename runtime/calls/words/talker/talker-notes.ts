@@ -1,7 +1,7 @@
 import { humanId } from '../../../../common/ids.ts';
 import type { CallRole, LiveCallState } from '../../../../common/records/call.ts';
 import type { Message } from '../../../../common/records/message.ts';
-import { brief, countOf, firstChars } from '../../../../common/text/cut-text.ts';
+import { brief, capitalized, countOf, firstChars } from '../../../../common/text/cut-text.ts';
 import { inQuotes } from '../../../../common/text/in-quotes.ts';
 import { asLines } from '../../../../common/text/wording.ts';
 import { lookUp } from '../../../org/agent-texts/look-up.ts';
@@ -64,10 +64,10 @@ function saidText(services: Services, lines: readonly PersonLine[]): string {
   const person = name ?? (authorId === humanId ? 'The person' : 'A colleague');
   const words = lines.map(({ body }) => inQuotes(services.secrets.redact(body), noteChars)).join(' ');
   const pictures = lines.flatMap(({ attachments }) => attachments).filter(({ mime }) => mime.startsWith('image/'));
-  if (pictures.length === 0) return `${person} said: ${words}`;
+  if (pictures.length === 0) return `${capitalized(person)} said: ${words}`;
   const count = pictures.length === 1 ? 'a picture' : countOf(pictures.length, 'picture');
   const names = brief(pictures.map(({ name }) => name).join(', '), noteChars);
-  return `${person} said: ${words} – and shows ${count} with it (${names}); I do not see it, my work does`;
+  return `${capitalized(person)} said: ${words} – and shows ${count} with it (${names}); I do not see it, my work does`;
 }
 
 /** The work wrote a line that is not read aloud. */

@@ -3,7 +3,7 @@ import { attempt } from '../../../../common/attempt.ts';
 import { listPortion } from '../../../../common/portion.ts';
 import type { LiveActivity } from '../../../../common/records/activity.ts';
 import type { Task, TaskView } from '../../../../common/records/task.ts';
-import { brief, cleanLine, firstChars, lastChars, oneLine } from '../../../../common/text/cut-text.ts';
+import { brief, capitalized, cleanLine, firstChars, lastChars, oneLine } from '../../../../common/text/cut-text.ts';
 import { inQuotes } from '../../../../common/text/in-quotes.ts';
 import { presentTexts } from '../../../../common/text/present-texts.ts';
 import { asLines, joined, section } from '../../../../common/text/wording.ts';
@@ -82,7 +82,7 @@ function ownOpening({ name, person, inChat }: VoiceFacts): string {
 
 function teamOpening(services: Services, { name, person, inChat }: VoiceFacts, team: CallTeam): string {
   const { inCall, ringBy = inCall[0]?.name ?? name, why } = team;
-  const start = why ? `${ringBy} called about ${inQuotes(why, 200)}` : `${person} started this call`;
+  const start = why ? `${ringBy} called about ${inQuotes(why, 200)}` : `${capitalized(person)} started this call`;
   return `I am the live voice of a call with ${person}${inChat}. I speak for each agent in the call as that agent ("I"): ${namesWithRoles(services, inCall)}. ${start}. Their full turns do the real work with tools; I keep the talk going right away and decide what goes on to that work.`;
 }
 
@@ -205,7 +205,7 @@ function lastChatLines(
   const person = knownMemberName(services, services.pcs.person()) ?? 'The person';
   return linesForVoice(services, chatId, shownLines, nearby).flatMap(({ authorId, authorKind, meta, body }) => {
     const text = brief(services.secrets.redact(body), lineChars);
-    if (authorId === services.pcs.person()) return `${person}: ${text}`;
+    if (authorId === services.pcs.person()) return `${capitalized(person)}: ${text}`;
     if (authorKind !== 'agent') return [];
     const name = authorId === agentId && !hasTeam ? 'me' : (services.agents.get(authorId)?.name ?? 'Colleague');
     const isSpoken = meta.call?.voice !== undefined && (authorId === agentId || hasTeam);

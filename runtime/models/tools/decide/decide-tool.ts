@@ -150,7 +150,7 @@ function resolveSource(source: Source, context: ToolContext): Source {
   if (!worksHere(services, tool, services.modes.get(mode))) {
     throwBadRequest(`${whyToolUnavailable(services, tool)} So it cannot be a source.`);
   }
-  const args = checkArguments({ ...tool, name: `the source ${name}` }, source.args);
+  const { args } = checkArguments({ ...tool, name: `the source ${name}` }, source.args);
   try {
     tool.describe(args, context);
   } catch (error) {

@@ -93,10 +93,14 @@ function refuseOverPerson(
   const run = services.runs.get(runId);
   if (run?.route?.bound === 'model' && (named || need) && (now || split)) {
     const name = services.catalog.get(run.model ?? '')?.name ?? 'this model';
-    throwBadRequest(`${person} picked ${name} for what I work on now, so I stay on it until that is done.`);
+    throwBadRequest(
+      `${capitalized(person)} picked ${name} for what I work on now, so I stay on it until that is done.`,
+    );
   }
   if (named && ownBond(services, agent) && !staysNearbyOn(services, named.id))
-    throwBadRequest(`${person} keeps my work on models of this PC and its network, and ${named.name} is not one.`);
+    throwBadRequest(
+      `${capitalized(person)} keeps my work on models of this PC and its network, and ${named.name} is not one.`,
+    );
 }
 
 function allowedModel(services: Services, agent: Agent, name: string): CatalogModel {

@@ -11,6 +11,7 @@ import { guarded } from '../../../../machine/log/log.ts';
 import { contextChatId, guestsStandApart } from '../../../tools/chat-context.ts';
 import { defineTool } from '../../../tools/define-tool.ts';
 import { givenText } from '../../../tools/given-text.ts';
+import { chatToWriteIn } from '../../../tools/named-chat.ts';
 import type { ToolContext } from '../../../tools/tool-context.ts';
 import { reversibleEffect } from '../../../tools/tool-effect.ts';
 import { filledText } from '../../../tools/tool-fields.ts';
@@ -104,7 +105,9 @@ export const sendChatTool = defineTool({
 function sendTargets(context: ToolContext, to: string | string[] = contextChatId(context) ?? []): string[] {
   const targets = [...new Set([to].flat().flatMap((entry) => entry.split(/[\s,]+/)))].filter(Boolean);
   if (targets.length === 0) throwBadRequest('Give to: a chat id or a task id – chat.list shows my chats.');
-  return targets.length > maxTargets ? throwBadRequest(`At most ${maxTargets} chats at once.`) : targets;
+  const { services, agent, runId } = context;
+  if (targets.length > maxTargets) throwBadRequest(`At most ${maxTargets} chats at once.`);
+  return targets.map((said) => chatToWriteIn(services, { agentId: agent.id, runId }, said));
 }
 
 /** A task stands for the room of its quest. */

@@ -1,7 +1,7 @@
 import { systemId } from '../../../../common/ids.ts';
 import type { Task } from '../../../../common/records/task.ts';
 import { agentOwnerOf, isClosedStatus, rootTaskId, waitsOnMember } from '../../../../common/tasks/task-state.ts';
-import { cutText } from '../../../../common/text/cut-text.ts';
+import { capitalized, cutText } from '../../../../common/text/cut-text.ts';
 import { guarded } from '../../../../machine/log/log.ts';
 import { taskRoomIdFor } from '../../../org/task-rooms/task-room.ts';
 import type { Services } from '../../../services.ts';
@@ -73,7 +73,7 @@ function statusText(task: Task, reopened: boolean): string {
 function wakeAwaited(services: Services, task: Task, by: string): void {
   const { on, who, why = '' } = task.waitingOn ?? {};
   if (on !== 'who' || !who || who === task.assigneeId || who === by) return;
-  const waiter = memberDisplayName(services, task.assigneeId ?? by);
+  const waiter = capitalized(memberDisplayName(services, task.assigneeId ?? by));
   const note = `${waiter} waits on me for ${titleAndId(task, 120)}: ${cutText(why, 240)}`;
   const questId = questOwnedBy(services, task, who)?.id;
   const about = { taskId: questId, key: `waits:${task.id}`, note, wokenBy: wordsOfTasks(task) };
@@ -90,7 +90,7 @@ function wakeOwner(services: Services, before: Task, after: Task, by: string): v
   wakeOrNotify(services, owner, {
     reason: 'task',
     taskId: after.id,
-    note: `${memberDisplayName(services, by)} ${what}`,
+    note: `${capitalized(memberDisplayName(services, by))} ${what}`,
     wokenBy: wordsOfTasks(after),
   });
 }

@@ -2,7 +2,7 @@ import { wordings } from '../../../../common/methods/task-fields.ts';
 import type { Task } from '../../../../common/records/task.ts';
 import { checklistOf } from '../../../../common/tasks/steps.ts';
 import { agentOwnerOf } from '../../../../common/tasks/task-state.ts';
-import { brief } from '../../../../common/text/cut-text.ts';
+import { brief, capitalized } from '../../../../common/text/cut-text.ts';
 import { guarded } from '../../../../machine/log/log.ts';
 import type { Services } from '../../../services.ts';
 import { wordsOfTasks } from '../../../turns/input/words-of.ts';
@@ -21,7 +21,7 @@ export function tellWorkers(services: Services, before: Task, after: Task, by: s
   const words = newWords(services, before, after);
   if (!words) return;
   const text = services.security.redact(
-    `${memberDisplayName(services, by)} has changed ${titleAndId(before, 120)} while I work. ${words}\nI go by this from now on, and put right what I did by the former words.`,
+    `${capitalized(memberDisplayName(services, by))} has changed ${titleAndId(before, 120)} while I work. ${words}\nI go by this from now on, and put right what I did by the former words.`,
   );
   const isNewOrder = !isLiveAgentId(services, by) || before.title !== after.title || before.doneWhen !== after.doneWhen;
   const tell = () => {

@@ -13,7 +13,7 @@ test('new work takes its space and origin from where it was asked for, and only 
   const loose = tasks.require(add(' Order boxes ', ben, { conversationId, plan: [' Count ', ''] }));
   expect(loose).toMatchObject({ title: 'Order boxes', spaceId, origin, rev: 0, ledger: { plan: ['Count'] } });
   expect(loose.conversationId).toBeUndefined();
-  expect(takeWakes(ben)).toMatchObject([{ reason: 'task', note: 'the person gave me "Order boxes".' }]);
+  expect(takeWakes(ben)).toMatchObject([{ reason: 'task', note: 'The person gave me "Order boxes".' }]);
 
   const anchor = say(conversationId, 'Sign this', { deliver: false });
   const anchored = tasks.create({ title: 'Sign', createdBy: ben }, { anchor });
@@ -191,7 +191,7 @@ test('a pause holds until the one who paused writes in the room or opens the tas
   expect(tasks.require(id).status).toBe('waiting');
   say(id, 'Yes', { deliver: false });
   expect(lines(id)).toEqual(['Paused:Offer', 'Go on', 'Yes', 'Resumed:Offer']);
-  expect(takeWakes(ben)).toMatchObject([{ note: 'the person resumed my task "Offer".' }]);
+  expect(takeWakes(ben)).toMatchObject([{ note: 'The person resumed my task "Offer".' }]);
 
   tasks.pause(id, humanId);
   expect(() => tasks.update(id, { status: 'open' }, humanId, 0)).toThrow('changed meanwhile');

@@ -4,7 +4,7 @@ import { isSentAlone, type Message } from '../../../../common/records/message.ts
 import type { Task, WaitingOn } from '../../../../common/records/task.ts';
 import { recordFinalChange } from '../../../../common/tasks/changes.ts';
 import { agentOwnerOf, isClosedStatus, isPaused, pausedWait, rootTaskId } from '../../../../common/tasks/task-state.ts';
-import { cutText } from '../../../../common/text/cut-text.ts';
+import { capitalized, cutText } from '../../../../common/text/cut-text.ts';
 import { guarded } from '../../../../machine/log/log.ts';
 import type { Services } from '../../../services.ts';
 import { wordsOfTasks } from '../../../turns/input/words-of.ts';
@@ -47,7 +47,7 @@ export function resumeTask(services: Services, before: Task, by: string): Task |
   });
   services.tasks.line(task, { text: `Resumed:${cutText(task.title, 60)}`, details: { status: task.status } }, by);
   const owner = agentOwnerOf(task);
-  const note = `${memberDisplayName(services, by)} resumed my task ${quotedTitle(task, 120)}.`;
+  const note = `${capitalized(memberDisplayName(services, by))} resumed my task ${quotedTitle(task, 120)}.`;
   const wake = { reason: 'task', taskId: task.id, note, wokenBy: wordsOfTasks(task) } as const;
   afterWrite(services, task, () => {
     // Naming the room lets one turn take both.

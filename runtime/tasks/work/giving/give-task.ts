@@ -198,7 +198,9 @@ function whyBack(services: Services, task: Task, end: ReturnEnd, reason?: string
 
 function handoffLine(services: Services, task: Task, by: string, reasons: string | undefined): void {
   const to = holderOf(task);
-  const text = `${memberDisplayName(services, by)} → ${memberDisplayName(services, to)}${reasons ? ` · ${reasons}` : ''}`;
+  const [from, receiver] = [by, to].map((id) => memberDisplayName(services, id));
+  // The page reads "the person" there as the owner.
+  const text = `${from} → ${receiver}${reasons ? ` · ${reasons}` : ''}`;
   services.tasks.line(task, { type: 'handoff', text, details: { from: by, to } }, by);
 }
 

@@ -205,7 +205,7 @@ test('a colleague hears of their work, but never gets a form that asks for a sec
   const { tasks, add, heard, ann } = await testWork();
   const notices = heard('person.notice');
   await tasks.give(add('Call'), ann, humanId);
-  expect(notices).toMatchObject([{ personId: ann, kind: 'todo', title: 'the person: Call' }]);
+  expect(notices).toMatchObject([{ personId: ann, kind: 'todo', title: 'The person: Call' }]);
   const form = add('Key', undefined, { widget: secretForm });
   expect(await refusalOf(() => tasks.give(form, ann, humanId))).toMatchObject({
     code: 'forbidden',

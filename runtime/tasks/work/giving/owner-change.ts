@@ -5,7 +5,7 @@ import { originChatId } from '../../../../common/origin.ts';
 import type { Task } from '../../../../common/records/task.ts';
 import { type HandOverEnd, handOverEnds, type ReturnEnd } from '../../../../common/tasks/hand-over-ends.ts';
 import { assigneeOf, assignerOf, isPaused, lastMoved } from '../../../../common/tasks/task-state.ts';
-import { brief, cutText } from '../../../../common/text/cut-text.ts';
+import { brief, capitalized, cutText } from '../../../../common/text/cut-text.ts';
 import { plainSnippet } from '../../../../common/text/plain-text.ts';
 import { presentTexts } from '../../../../common/text/present-texts.ts';
 import { guardedAsync } from '../../../../machine/log/log.ts';
@@ -46,7 +46,7 @@ export function tellGivenOn(services: Services, before: Task, after: Task, by: s
 export function tellNewOwner(services: Services, task: Task, by: string): void {
   if (isPaused(task)) return;
   const owner = assigneeOf(task);
-  const giver = memberDisplayName(services, by);
+  const giver = capitalized(memberDisplayName(services, by));
   if (task.assigneeKind === 'team') {
     services.db.afterCommit(() => void placeTask(services, task.id));
   } else if (task.assigneeKind === 'agent') {

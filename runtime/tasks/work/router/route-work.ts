@@ -9,7 +9,7 @@ import type { Agent } from '../../../../common/records/agent.ts';
 import type { Person } from '../../../../common/records/person.ts';
 import type { Task, TaskView } from '../../../../common/records/task.ts';
 import { assignerOf, isClosedStatus } from '../../../../common/tasks/task-state.ts';
-import { brief, cutText, firstChars } from '../../../../common/text/cut-text.ts';
+import { brief, capitalized, cutText, firstChars } from '../../../../common/text/cut-text.ts';
 import { joined } from '../../../../common/text/wording.ts';
 import { hourMs, secondMs } from '../../../../common/time/durations.ts';
 import { guarded } from '../../../../machine/log/log.ts';
@@ -128,7 +128,10 @@ async function pick(
   const labelled = (choice: string | undefined) => targets.find(({ label }) => label === choice?.trim());
   const picked = labelled(decision.choice);
   if (picked)
-    return { picked, routed: { why: why || `${memberDisplayName(services, picked.id)} – the router's pick.`, by } };
+    return {
+      picked,
+      routed: { why: why || `${capitalized(memberDisplayName(services, picked.id))} – the router's pick.`, by },
+    };
   if (!decision.none) return noAnswer(silenceCauses[by] ?? 'unreadable answer');
   const second = labelled(decision.second?.choice);
   return { routed: { why, by, unsure: true, second: second && { id: second.id, why: decision.second?.reason } } };
@@ -191,7 +194,7 @@ function fromLine(services: Services, giverId: string): string {
   if (giverId === humanId) {
     return [knownMemberName(services, humanId), 'the person – the owner of this company'].filter(Boolean).join(', ');
   }
-  if (isPersonId(giverId)) return `${memberDisplayName(services, giverId)} (a colleague)`;
+  if (isPersonId(giverId)) return `${capitalized(memberDisplayName(services, giverId))} (a colleague)`;
   const agent = services.agents.get(giverId);
   return agent ? `${nameWithRole(agent)} (an agent)` : memberDisplayName(services, giverId);
 }

@@ -1,3 +1,5 @@
+import { capitalized } from '../../../../common/text/cut-text.ts';
+import { joined } from '../../../../common/text/wording.ts';
 import type { Services } from '../../../services.ts';
 import { memberDisplayName } from '../../../visibility/member-names.ts';
 
@@ -15,7 +17,7 @@ export interface RouterReasons {
   rule?: 'space' | 'personal';
 }
 
-const placerRoles = { space: ' (lead of this space)', personal: ' (personal manager)' };
+const placerRoles = { space: '(lead of this space)', personal: '(personal manager)' };
 
 export function routedWhy(
   services: Services,
@@ -23,8 +25,8 @@ export function routedWhy(
   { why, unsure, failed, second, rule }: RouterReasons,
 ): string {
   if (!unsure && !failed) return why;
-  const placer = `${memberDisplayName(services, to)}${rule ? placerRoles[rule] : ''}`;
-  if (failed) return `Not placed – the router did not answer (${why}). ${placer} places it.`;
+  const placer = joined(' ', [memberDisplayName(services, to), rule && placerRoles[rule]]);
+  if (failed) return `Not placed – the router did not answer (${why}). ${capitalized(placer)} places it.`;
 
   const doubt = why.replace(/[.!]+$/, '');
   const text = doubt ? `Unsure – ${placer} decides: ${doubt}.` : `Unsure – ${placer} places it.`;

@@ -5,7 +5,7 @@ import { systemId } from '../../../../common/ids.ts';
 import type { Task } from '../../../../common/records/task.ts';
 import { recordChange } from '../../../../common/tasks/changes.ts';
 import { agentOwnerOf, isClosedStatus } from '../../../../common/tasks/task-state.ts';
-import { cutText } from '../../../../common/text/cut-text.ts';
+import { capitalized, cutText } from '../../../../common/text/cut-text.ts';
 import { guarded } from '../../../../machine/log/log.ts';
 import type { Services } from '../../../services.ts';
 import { wordsOfTasks } from '../../../turns/input/words-of.ts';
@@ -43,7 +43,7 @@ export function questReopened(services: Services, quest: Task, closedAt: number,
   }
   if (reopened.length > 0) services.tasks.emitStored(quest.id);
 
-  const opened = `${memberDisplayName(services, by)} opened the quest ${quotedTitle(quest, 120)} again`;
+  const opened = `${capitalized(memberDisplayName(services, by))} opened the quest ${quotedTitle(quest, 120)} again`;
   for (const agentId of new Set(reopened.flatMap((todo) => agentOwnerOf(todo) ?? []))) {
     const own = reopened.filter((todo) => agentOwnerOf(todo) === agentId);
     const list = own.map((todo) => titleAndId(todo, 80)).join(', ');

@@ -139,7 +139,7 @@ test('a quest ends its open to-dos quietly, and reopening brings those back as t
   expect(takeWakes(ben)).toMatchObject([
     { taskId: quest, note: expect.stringContaining(`"Stand" (${stand}), "Build"`) },
   ]);
-  expect(takeWakes(mara)).toMatchObject([{ note: 'the person reopened my task "Fair" again.' }]);
+  expect(takeWakes(mara)).toMatchObject([{ note: 'The person reopened my task "Fair" again.' }]);
 });
 
 test("a quest's owner hears of each to-do with its result, once", async () => {
