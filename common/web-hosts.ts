@@ -1,3 +1,5 @@
+import { withoutEnd } from './text/without-end.ts';
+
 const webSchemes = new Set(['http:', 'https:', 'ws:', 'wss:', 'ftp:']);
 /** "example.org:8080" begins with a host and its port, not with a scheme. */
 const leadingScheme = /^[a-z][a-z0-9+.-]*:(?!\d+(?:[/?#]|$))/i;
@@ -8,12 +10,8 @@ const nearbyHost =
 
 /** Lower case, without IPv6 brackets, trailing dots and a leading "www.". */
 export function normalizeHost(host: string): string {
-  return host
-    .trim()
-    .toLowerCase()
-    .replace(/^\[(.*)\]$/, '$1')
-    .replace(/\.+$/, '')
-    .replace(/^www\./, '');
+  const name = withoutEnd(host.trim().toLowerCase(), /\./);
+  return name.replace(/^\[(.*)\]$/, '$1').replace(/^www\./, '');
 }
 
 /** The host that an address leads to with its port, however both are spelt. The ports that browsers take by themselves are none. */

@@ -1,6 +1,7 @@
 import { baseType } from '../media/mime-type.ts';
 import type { StoredFile } from '../records/stored-file.ts';
 import { mebibyte } from '../sizes.ts';
+import { withoutEnd } from '../text/without-end.ts';
 
 /** What one mini-app may store, so that it cannot fill the disk. */
 export const appFileLimits = {
@@ -101,5 +102,5 @@ export function appFileName(written: string, mime: string): string {
   const allowed = extensionsOf(mime);
   const extension = allowed.includes(own.toLowerCase()) ? own.toLowerCase() : allowed[0];
   const ending = extension ? `.${extension}` : '';
-  return (stem.slice(0, 120 - ending.length).replace(/[.\s]+$/, '') || 'file') + ending;
+  return (withoutEnd(stem.slice(0, 120 - ending.length), /[.\s]/) || 'file') + ending;
 }

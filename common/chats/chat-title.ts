@@ -1,5 +1,6 @@
 import type { Conversation, Member } from '../records/conversation.ts';
 import { cutText, oneLine } from '../text/cut-text.ts';
+import { withoutEnd } from '../text/without-end.ts';
 import { hasMember } from './members.ts';
 import { previewText } from './preview-text.ts';
 
@@ -41,5 +42,5 @@ export function titleFromLine(body: string): string {
   const text = previewText(body.replace(/\b[a-z]{2,10}:\/\/\S+/gi, ' '), [], 400);
   const [sentence = ''] = text.replace(/^(@\S+\s*)+/, '').split(/(?<=\S{4}[.!?])\s/);
   const words = oneLine(sentence).split(' ').slice(0, maxTitleWords).join(' ');
-  return /[\p{L}\p{N}]/u.test(words) ? cutText(words.replace(/[\s.,;:!–-]+$/, ''), maxTitleLength) : '';
+  return /[\p{L}\p{N}]/u.test(words) ? cutText(withoutEnd(words, /[\s.,;:!–-]/), maxTitleLength) : '';
 }

@@ -1,5 +1,6 @@
 // Outside members: agents let in with a token are "ext:api:<key>:<name>"; every other "ext:" id is a contact.
 import { isHumanId } from '../ids.ts';
+import { withoutEnd } from '../text/without-end.ts';
 
 const maxSafeName = 40;
 
@@ -50,7 +51,7 @@ export function externalSafeName(name: string, fallback = 'External-agent'): str
     .replace(/[^\w.-]/g, '')
     .replace(/-+/g, '-')
     .replace(/^[-.]+/, '');
-  return plain.slice(0, maxSafeName).replace(/[-.]+$/, '') || fallback;
+  return withoutEnd(plain.slice(0, maxSafeName), /[-.]/) || fallback;
 }
 
 /** The owner, a colleague or an outside contact: somebody who is no program. */

@@ -1,3 +1,4 @@
+import { withoutEnd } from '../text/without-end.ts';
 import { isNearbyHost } from '../web-hosts.ts';
 
 const maxLength = 300;
@@ -17,5 +18,5 @@ export function normalizeRelayUrl(text: string): string | undefined {
   const defaultPort = scheme === 'wss' ? 443 : 80;
   const port = Number(rawPort ?? defaultPort);
   if (port < 1 || port > 65535) return undefined;
-  return `${scheme}://${host}${port === defaultPort ? '' : `:${port}`}${path.replace(/\/+$/, '')}`;
+  return `${scheme}://${host}${port === defaultPort ? '' : `:${port}`}${withoutEnd(path, /\//)}`;
 }

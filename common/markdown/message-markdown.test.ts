@@ -28,3 +28,12 @@ test.each([
 ])('%s', (text, html) => {
   expect(messageMarkdown.parseInline(text)).toBe(html);
 });
+
+/** Whoever may write one line could otherwise keep everybody from opening its chat. */
+test.each(['_', '*', '_a__', '<', '[', 'a@', 'a  \n'])(
+  'a line of nothing but %j is shown at once, and whole',
+  (piece) => {
+    const line = piece.repeat(400_000 / piece.length);
+    expect(messageMarkdown.parseInline(`${line}x`)).toBe(`${line.replaceAll('<', '&lt;')}x`);
+  },
+);

@@ -6,13 +6,15 @@ import { escapeHtml } from '../text/escape.ts';
 
 export const embeddedPicture = /^data:image\/(?:png|jpe?g|gif|webp);/i;
 
+const maxLooks = 100_000_000;
+
 const taskRefHere = new RegExp(`^(?:${taskRefPattern.source})`, 'u');
 
 /** A task's number is no part of a longer word or number; the lexer has cut off what stands before it. */
 const taskRef: TokenizerAndRendererExtension = {
   name: 'taskRef',
   level: 'inline',
-  start: (text) => found(text.search(taskRefPattern)),
+  start: nextStart((text) => text.search(taskRefPattern)),
   tokenizer(text, before) {
     const raw = this.lexer.state.inLink ? undefined : taskRefHere.exec(text)?.[0];
     const last = before.at(-1);
@@ -21,10 +23,21 @@ const taskRef: TokenizerAndRendererExtension = {
   renderer: ({ raw }) => taskRefSpan(raw),
 };
 
+/** Each sign is looked at with all that follows it. A stretch that would keep its reader waiting stands there as it was written. */
+const tooManySigns: TokenizerAndRendererExtension = {
+  name: 'tooManySigns',
+  level: 'inline',
+  tokenizer(text, before) {
+    if (before.length > 0 || text.length ** 2 < maxLooks) return undefined;
+    const signs = text.match(/[*_~`<[\\!@]| {2}\n/g)?.length ?? 0;
+    return signs * text.length < maxLooks ? undefined : { type: 'text', raw: text, text };
+  },
+};
+
 const pathInText: TokenizerAndRendererExtension = {
   name: 'path',
   level: 'inline',
-  start: (text) => found(firstPathStart(text)),
+  start: nextStart(firstPathStart),
   tokenizer(text) {
     const scanned = this.lexer.state.inLink ? undefined : scanPath(text);
     return scanned && { type: 'path', ...scanned };
@@ -40,7 +53,7 @@ const webAddress = /^(?:\w+:\/\/|www\.)[^\s<“-„«»…،؛؟\u3000-\u3004\u3
 export const messageMarkdown = new Marked({
   gfm: true,
   breaks: false,
-  extensions: [pathInText, taskRef],
+  extensions: [tooManySigns, pathInText, taskRef],
   // With its two HTML rules off, the parser takes tags for text and escapes them like any other.
   tokenizer: {
     html: () => undefined,
@@ -92,8 +105,14 @@ function letStarsClose(masked: string): string {
   });
 }
 
-function found(index: number): number | undefined {
-  return index < 0 ? undefined : index;
+/** Asked at each sign for the next place in all that follows, it looks for one only once the last is passed. */
+function nextStart(find: (text: string) => number): (text: string) => number | undefined {
+  let [searched, found] = ['', -1];
+  return (text) => {
+    const passed = searched.length - text.length;
+    if (searched.slice(passed) !== text || (found >= 0 && found < passed)) [searched, found] = [text, find(text)];
+    return found < 0 ? undefined : found - (searched.length - text.length);
+  };
 }
 
 /** Markdown would take the backslashes of a Windows path for escapes. */

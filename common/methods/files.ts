@@ -91,6 +91,7 @@ export const fileMethods = {
   ),
   'files.open': repeatable().takes('Opens a copy of a stored file on this PC, or shows it in its folder.', {
     id: is.fileId,
+    name: name.maybe().about('Of the copy, when the file is known by another one.'),
     reveal,
   }),
   'files.save': method<{ path: string }>().takes("Copies a stored file to the person's downloads on this PC.", {

@@ -1,5 +1,6 @@
 import { eachField } from '../columns.ts';
 import type { NothingElse } from '../nothing-else.ts';
+import { withoutEnd } from '../text/without-end.ts';
 import { typedLabel } from './accounts/account-labels.ts';
 import { type ConnectionEntry, connectionProtocols, protocolFor } from './connection-entry.ts';
 import { entryForConnectionId, localServerByUrl, providerByBaseUrl } from './provider-catalog.ts';
@@ -21,7 +22,7 @@ export function resolveConnection(id: string, entry: ConnectionEntry): Connectio
   others satisfies NothingElse;
   const known = entryForConnectionId(id);
   const protocol = ownProtocol ?? protocolFor(known?.provider);
-  const baseUrl = url?.trim().replace(/\/+$/, '') || known?.base;
+  const baseUrl = withoutEnd(url?.trim() ?? '', /\//) || known?.base;
   if (!baseUrl && (protocol === 'openai-chat' || protocol === 'decision')) return { problem: `${id} needs a url` };
 
   const localServer = localServerByUrl(baseUrl ?? '');

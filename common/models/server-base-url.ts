@@ -1,3 +1,4 @@
+import { withoutEnd } from '../text/without-end.ts';
 import { isNearbyHost, tryParseUrl } from '../web-hosts.ts';
 import { providerEntry } from './provider-catalog.ts';
 import { loopbackHosts } from './providers.ts';
@@ -20,7 +21,7 @@ export function serverBaseUrl(account: { provider: string; baseUrl?: string }): 
         : 'Use an HTTPS server URL without credentials, query parameters or fragments.',
     );
   }
-  return url.href.replace(/\/+$/, '');
+  return withoutEnd(url.href, /\//);
 }
 
 /** On this PC or in its own network, where plain http will do. */

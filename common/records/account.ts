@@ -18,11 +18,11 @@ export type AccountState = 'unknown' | 'ok' | 'needs_login' | 'error' | 'cooling
 export type Account = RecordOf<typeof accountColumns & typeof accountColumnsHere>;
 
 /**
- * What the person has to pay for first. A "billing" problem switches the account off; without "credit", or at the "cap" that
- * they have set for it at its provider, it rests.
+ * What only the person can mend. A "billing" problem switches the account off; without "credit", at the "cap" that they have set
+ * for it at its provider, or with a "key" that a call was refused for, it rests.
  */
 export interface AccountHold {
-  reason: 'billing' | 'credit' | 'cap';
+  reason: 'billing' | 'credit' | 'cap' | 'key';
   /** When the provider last said so. */
   since: number;
   /** The provider's words. */

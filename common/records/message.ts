@@ -53,6 +53,17 @@ export function attachmentOf({ id, name, mime, size, width, height, durationMs }
   return eachField({ fileId: id, name, mime, size, width, height, durationMs, original: undefined });
 }
 
+/** The store has one id for each content, which may come under several names. */
+export function withFiles(files: readonly Attachment[], added: readonly Attachment[]): Attachment[] {
+  const isAdded = (file: Attachment) => added.some(({ fileId, name }) => fileId === file.fileId && name === file.name);
+  return [...files.filter((file) => !isAdded(file)), ...added];
+}
+
+/** Whether a line carries a file as its sender has it: others get a photo as a copy without its place. */
+export function isSentIn(sent: readonly Attachment[], { fileId, name }: Attachment): boolean {
+  return sent.some((file) => (file.original ?? file.fileId) === fileId && file.name === name);
+}
+
 /** What a status line tells of; a "note" of anything else. */
 export type StatusType =
   | 'note'

@@ -1,4 +1,5 @@
 import { listText } from '../text/present-texts.ts';
+import { withoutEnd } from '../text/without-end.ts';
 import { domainAllowed } from '../web-hosts.ts';
 import {
   appKey,
@@ -68,7 +69,7 @@ function named(places: readonly string[]): string {
 /** Windows takes a name in any case, and either slash. */
 function holdsFolder(folder: string, path: string): boolean {
   const [outer, inner] = [folder, path].map((one) => {
-    const plain = one.replaceAll('\\', '/').replace(/\/+$/, '');
+    const plain = withoutEnd(one.replaceAll('\\', '/'), /\//);
     return /^(?:[a-z]:|\/\/)/i.test(plain) ? plain.toLowerCase() : plain;
   });
   return inner === outer || inner?.startsWith(`${outer}/`) === true;

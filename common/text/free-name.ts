@@ -1,3 +1,5 @@
+import { withoutEnd } from './without-end.ts';
+
 interface Numbering {
   /** Stands before the number. */
   mark?: string;
@@ -14,7 +16,7 @@ export function freeName(
   let free = name;
   for (let number = 2; isTaken(free); number++) {
     const ending = `${mark}${number}`;
-    free = name.slice(0, longest - ending.length).replace(/[-_ ]+$/, '') + ending;
+    free = withoutEnd(name.slice(0, longest - ending.length), /[-_ ]/) + ending;
   }
   return free;
 }

@@ -1,6 +1,7 @@
 import { lstatSync, readlinkSync, realpathSync } from 'node:fs';
 import { basename, dirname, isAbsolute, join, resolve, sep } from 'node:path';
 import { attempt } from '../../common/attempt.ts';
+import { withoutEnd } from '../../common/text/without-end.ts';
 import { asOnDisk } from './as-on-disk.ts';
 import { liesWithin } from './platform.ts';
 
@@ -69,8 +70,5 @@ const ignored = /[\u200c-\u200f\u202a-\u202e\u206a-\u206f\ufeff]/g;
 
 /** A name as it is taken by disks that leave out some letters, dots and spaces at its end, and streams behind a ":". */
 export function plainName(name: string): string {
-  return name
-    .replace(ignored, '')
-    .replace(/:.*$/, '')
-    .replace(/[. ]+$/, '');
+  return withoutEnd(name.replace(ignored, '').replace(/:.*$/, ''), /[. ]/);
 }

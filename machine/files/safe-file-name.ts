@@ -1,4 +1,5 @@
 import { basename } from 'node:path';
+import { withoutEnd } from '../../common/text/without-end.ts';
 import { fitName } from './numbered-paths.ts';
 
 /** Windows keeps these names for devices. */
@@ -12,6 +13,6 @@ export function safeFileName(given: string): string {
 /** The same for a name that may be hidden, as ".gitignore" in a folder that is copied whole. */
 export function safePathPart(given: string): string {
   const plain = given.replace(/[\p{Cc}<>:"/\\|?*]/gu, '_');
-  const name = fitName(plain.replace(/[. ]+$/, '')).replace(/[. ]+$/, '') || 'file';
+  const name = withoutEnd(fitName(withoutEnd(plain, /[. ]/)), /[. ]/) || 'file';
   return windowsDevice.test(name) ? fitName(`_${name}`) : name;
 }

@@ -2,6 +2,7 @@ import type { EachField } from '../../common/columns.ts';
 import type { MailboxFieldAllowedAnew, MailboxSettings } from '../../common/connectors/mailbox-settings.ts';
 import type { ConnectorTransport } from '../../common/connectors/transports.ts';
 import { isAppSecretName } from '../../common/secrets/app-secret-names.ts';
+import { withoutEnd } from '../../common/text/without-end.ts';
 import { tryParseUrl } from '../../common/web-hosts.ts';
 import { hideValue } from '../security/secrets/vault/without-values.ts';
 import { credentialOf, isSensitiveHeader } from '../storage/connectors/check-new-entry.ts';
@@ -88,7 +89,7 @@ export function signsIn(connector: Connector): connector is HttpConnector {
 /** Other spellings of an address lead to the same server. */
 function pageOf(address: string): string {
   const url = tryParseUrl(address);
-  return url ? `${url.host}${url.pathname}`.toLowerCase().replace(/\/+$/, '') : address;
+  return url ? withoutEnd(`${url.host}${url.pathname}`.toLowerCase(), /\//) : address;
 }
 
 function keysIn(record: Record<string, string> = {}, isSensitive: (name: string) => boolean): string[] {

@@ -1,5 +1,6 @@
 import { priceRules } from '../../common/browser/price-words.ts';
 import { keepNewest } from '../../common/keep-newest.ts';
+import { withoutEnd } from '../../common/text/without-end.ts';
 import { siteOf } from '../net/sites.ts';
 import type { ToolContext } from '../tools/tool-context.ts';
 import { money, normalizeLabel, terms } from './label-words.ts';
@@ -155,6 +156,6 @@ function amountsIn(text: string): { currency: string; value: number }[] {
 /** "1.234,56", "1,234.56", "1 234" and "4.99" alike. */
 function numberOf(text: string): number {
   const [, whole = '', cents = ''] =
-    /^(.*?)(?:[.,](\d{1,2}))?$/.exec(text.replace(/[^\d.,]/g, '').replace(/[.,]+$/, '')) ?? [];
+    /^(.*?)(?:[.,](\d{1,2}))?$/.exec(withoutEnd(text.replace(/[^\d.,]/g, ''), /[.,]/)) ?? [];
   return Number(`${whole.replace(/\D/g, '') || 0}.${cents || 0}`);
 }

@@ -1,6 +1,7 @@
 import { statSync } from 'node:fs';
 import { basename, normalize, resolve, sep } from 'node:path';
 import { attempt } from '../../common/attempt.ts';
+import { withoutEnd } from '../../common/text/without-end.ts';
 import { asOnDisk } from '../../machine/files/as-on-disk.ts';
 import type { Services } from '../services.ts';
 import { existingPath, type FileFinder } from './absolutize-links.ts';
@@ -63,7 +64,7 @@ function writtenFiles(services: Services, runId: string): (name: string) => stri
 
 function pathsIn(text: string): string[] {
   const named = [...text.matchAll(fileNames)];
-  const paths = named.map(([whole, ...quoted]) => quoted.find(Boolean) ?? whole.replace(/[.:!?]+$/, ''));
+  const paths = named.map(([whole, ...quoted]) => quoted.find(Boolean) ?? withoutEnd(whole, /[.:!?]/));
   return [text, ...paths].filter((path) => path.length <= 300);
 }
 

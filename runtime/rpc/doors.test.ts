@@ -66,8 +66,8 @@ yes    https  yes     https   yes    -         -       yes    asks    -
 yes    yes    yes     yes     yes    -         -       yes    asks    -
     pwa.pushSubscribe pwa.pushUnsubscribe
 yes    https  -       -       -      -         -       varies  varies  -
-    accounts.test agents.setHome agents.setText bridges.connectTelegram files.listPath files.openPath files.readPath
-    files.uploadPath files.writePath
+    accounts.test agents.setHome agents.setText bridges.connectTelegram files.listPath files.open files.openPath
+    files.readPath files.uploadPath files.writePath
 yes    https  -       -       -      -         -       varies  varies  varies
     chats.export
 yes    yes    -       -       -      -         -       varies  varies  -
@@ -77,7 +77,7 @@ yes    yes    -       -       yes    -         -       varies  varies  -
 yes    https  -       -       -      -         -       yes    yes     -
     accounts.detect accounts.list accounts.running apps.list apps.validateAdd bridges.list browser.list
     browser.subscribe browser.unsubscribe calendar.google calendar.microsoft calendar.person calendar.sync chats.delete
-    devices.list feedback.inboxFetch feedback.inboxFile feedback.inboxImage feedback.inboxList files.open
+    devices.list feedback.inboxFetch feedback.inboxFile feedback.inboxImage feedback.inboxList
     knowledge.forget media.delete media.uses models.uses pages.list pages.read pwa.state remote.qr remote.state
     repair.diagnostics repair.releases repair.state secrets.fillChoices secrets.folder secrets.groups secrets.inputLog
     secrets.list spend.list system.resources system.restartReadiness system.restoreStatus system.root voice.planLogin

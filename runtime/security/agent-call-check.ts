@@ -149,6 +149,8 @@ function moreNeeds(
     }
     case 'files.writePath':
       return writesHere(services, params) ? writingNeeds(services, String(params.path), String(params.text)) : [];
+    case 'files.openPath':
+      return params.reveal === true ? [] : [{ capability: 'computer' }];
     case 'skills.save':
       return replacedSkillNeeds(services, asText(params.name), asText(params.ownerAgentId) || undefined);
     case 'agents.create':

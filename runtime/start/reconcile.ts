@@ -46,6 +46,7 @@ export function reconcile(services: Services): LeftOpen {
     services.log.info('redelivered unanswered messages', { messages: services.delivery.recover() });
   });
   void finishRemovals(services);
+  guarded(services.log, 'removed people still have work', () => services.people.finishLeaving());
   armCheckIns(services);
   return { runIds };
 }

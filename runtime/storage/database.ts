@@ -34,6 +34,8 @@ export class Database {
   onClose?: () => void;
   /** Hears of each failure that says that the file is damaged. */
   onDamage?: (error: unknown) => void;
+  /** The `writes` that no power cut can take back. */
+  #onDisk = -1;
   #depth = 0;
   #beforeCommit: (() => void)[] = [];
   #afterCommit: (() => void)[] = [];
@@ -59,6 +61,10 @@ export class Database {
 
   get isOpen(): boolean {
     return this.raw.open;
+  }
+
+  get inTransaction(): boolean {
+    return this.#depth > 0;
   }
 
   /** Compiled once. Write `LIMIT +?`: for a bare `LIMIT ?` SQLite compiles the statement anew at every call. */
@@ -142,6 +148,27 @@ export class Database {
   afterCommit(step: () => void): void {
     if (this.#depth === 0) step();
     else this.#afterCommit.push(step);
+  }
+
+  /**
+   * Most commits wait for nothing, so a power cut may take the latest back. This one waits, and takes all before it along: for
+   * what has begun outside, what only the vault holds now, and what was stopped or closed.
+   */
+  toDisk(): void {
+    if (this.#depth > 0) {
+      this.afterCommit(() => this.toDisk());
+      return;
+    }
+    if (this.#onDisk === this.writes) return;
+    this.raw.pragma('synchronous = FULL');
+    try {
+      const sql = `INSERT INTO kv (ns, key, value, updated_at) VALUES ('sync', 'on-disk', '1', 1)
+        ON CONFLICT DO UPDATE SET updated_at = updated_at + 1`;
+      this.run(sql);
+    } finally {
+      this.raw.pragma('synchronous = NORMAL');
+    }
+    this.#onDisk = this.writes;
   }
 
   close(): void {

@@ -37,6 +37,10 @@ export class KvStore {
     );
   }
 
+  toDisk(): void {
+    this.db.toDisk();
+  }
+
   /** Several changes in one transaction, which takes hardly longer than one of them. */
   together<Result>(work: () => Result): Result {
     return this.db.tx(work);

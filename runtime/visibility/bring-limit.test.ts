@@ -21,15 +21,16 @@ test('a colleague who has brought more than anybody does in a day is told so, an
     changes: call('chats.members', { id: conversationId, remove: [mara] }),
     tasks: call('tasks.create', { title: 'Buy', to: 'me' }),
     files: call('files.uploadChunk', { uploadId: 'upload-1', index: 0, dataBase64: 'AAAA', final: true, name: 'a' }),
+    megabytes: call('files.uploadChunk', { uploadId: 'upload-1', index: 1, dataBase64: 'AAAA', name: 'a' }),
     calendars: call('calendar.addIcs', { url: 'http://127.0.0.1:9/a.ics' }),
     appointments: (startAt) =>
       answerCalendarAsk(services, { op: 'add', title: 'Buy', startAt, endAt: startAt + hourMs }, 'dev_pia00001'),
   };
   for (const [kind, bring] of Object.entries(brings)) {
-    makeRoom(services, id, kind as Brought, -3000);
+    makeRoom(services, id, kind as Brought, -20_000);
     await expect(bring(now + hourMs), kind).rejects.toThrow('more than the company takes from one person in a day');
   }
-  makeRoom(services, id, 'conversations', 2940);
+  makeRoom(services, id, 'conversations', 19_940);
   await expect(brings.conversations(now)).rejects.toThrow('Try again later');
   services.clock.advance(hourMs);
   expect(await brings.conversations(now)).toHaveProperty('id');

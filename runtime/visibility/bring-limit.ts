@@ -16,6 +16,8 @@ const mostADay = {
   appointments: 60,
   calendars: 20,
   files: 1000,
+  /** In all of their files, as much as comes from their PCs unasked. */
+  megabytes: 5000,
   /** Into the lists of the company, as its own PCs tell of them: one may be stolen. A hundred people have fewer in all. */
   devices: 500,
   /** That ring at the owner with words of theirs, where nothing else of theirs is counted with them. */
@@ -54,9 +56,10 @@ export function makeRoom(services: Needs, personId: string, kind: Brought, more:
 }
 
 /** For what is made here in somebody's name. Only colleagues are counted. */
-export function refuseFlood(services: Needs & Pick<Services, 'pcs'>, authorId: string, kind: Brought): void {
-  if (!isPersonId(authorId) || isPartnerHere(services, authorId) || mayBring(services, authorId, kind)) return;
-  const text = `That is more than the company takes from one person in a day (${mostADay[kind]}). Try again later.`;
+export function refuseFlood(services: Needs & Pick<Services, 'pcs'>, authorId: string, kind: Brought, count = 1): void {
+  if (!isPersonId(authorId) || isPartnerHere(services, authorId)) return;
+  if (bringsOf(services, authorId, kind, count) === count) return;
+  const text = `That is more than the company takes from one person in a day (${mostADay[kind]} ${kind}). Try again later.`;
   throw new OstrelError('rate_limited', text, { details: { kind } });
 }
 

@@ -226,7 +226,7 @@ export class WorkStopSwitch {
     { at, from }: Omit<Press, 'stopped'>,
   ): Promise<void> {
     const { services } = this;
-    const { turns, kv, log } = services;
+    const { turns, db, kv, log } = services;
     const runs = turns.activity().length;
     this.#stop = dropUndefined({ at, stoppedFrom: from, stoppedRuns: runs });
     this.#untilStop.abort(stopError(kind));
@@ -239,6 +239,8 @@ export class WorkStopSwitch {
     this.#changed();
     try {
       kv.set(...stopPlace, this.#stop, at);
+      // Somebody in a fright pulls the plug, too.
+      db.toDisk();
     } finally {
       log.info(logged, { runs, from: from ?? 'this PC' });
       await Promise.all(endings);

@@ -115,8 +115,8 @@ test("a to-do leads into the agent's browser, and its answer hands it back", asy
   await expect.poll(async () => (await state()).takeover).toBeUndefined();
 });
 
-test("an agent's page and the members of a chat lead to its browser", async () => {
-  const { runtime, agentId, page } = await openChatWithBrowser();
+test("an agent's page, its work and the members of a chat lead to its browser", async () => {
+  const { runtime, agentId, page, link, chatId } = await openChatWithBrowser();
   const [name, closed] = ['Manager', page.getByText("Manager's browser is not open.")];
   await page.locator('.chat-title').click();
   await page.getByRole('button', { name: `${name} options` }).click();
@@ -132,4 +132,12 @@ test("an agent's page and the members of a chat lead to its browser", async () =
   await menu.click();
   await page.getByRole('menuitem', { name: 'Profile' }).click();
   await page.getByRole('button', { name: 'Show work' }).waitFor();
+
+  await page.goto(`${runtime.url}/#/chat/${chatId}`);
+  await page.getByRole('button', { name: `Close ${name}'s browser` }).click();
+  const run = { agentId, runId: 'run_1', startedAt: Date.now(), conversationId: chatId, chats: [chatId] };
+  link.push('agent.activity', { active: [run], open: [] });
+  await page.getByRole('button', { name: `Open what ${name} does` }).click();
+  await page.getByRole('button', { name: 'Watch live' }).click();
+  await page.getByRole('img', { name: /^Browser of / }).waitFor();
 });

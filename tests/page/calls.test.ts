@@ -65,5 +65,15 @@ test.each([mouse, finger])(
     await hand.press(page.getByRole('log').getByRole('button', { name: /^Call ended/ }));
     await page.getByRole('dialog').getByText('In: Ann, Bob and Cleo').waitFor();
     await isSound();
+
+    if (hand === finger) return;
+    await page.keyboard.press('Escape');
+    await page.keyboard.press('Control+k');
+    await page.getByRole('option', { name: "Call everyone Tamsel brings in who's needed" }).waitFor();
+    await page.keyboard.type('call cl');
+    await page.getByRole('option', { name: 'Call Cleo', selected: true }).waitFor();
+    await page.keyboard.press('Enter');
+    await expect.poll(() => present.allTextContents()).toEqual([expect.stringContaining('Cleo')]);
+    expect(page.url()).toContain((await runtime.call('calls.live')).calls[0]?.conversationId);
   },
 );

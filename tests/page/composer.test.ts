@@ -90,8 +90,7 @@ test('files dropped anywhere on the chat are attached; only a recording may be o
     const dragged = new DataTransfer();
     const bytes = new Uint8Array(21 * 1024 * 1024);
     dragged.items.add(new File([], 'empty.txt'));
-    dragged.items.add(new File(['none'], 'june.csv'));
-    dragged.items.add(new File(['none'], 'july.csv'));
+    for (const name of ['june.csv', 'july.csv']) dragged.items.add(new File(['none'], name));
     dragged.items.add(new File(['long'], longName));
     dragged.items.add(new File([bytes], 'dump.bin'));
     dragged.items.add(new File([bytes], 'talk.mp4', { type: 'video/mp4' }));
@@ -103,8 +102,8 @@ test('files dropped anywhere on the chat are attached; only a recording may be o
   await page.getByText('empty.txt: The file is empty.').waitFor();
   await page.getByText('dump.bin is larger than 20 MB.').waitFor();
   await button('Remove talk.mp4').waitFor();
-  await page.getByText('june.csv and july.csv have the same content.').waitFor();
   await button('Remove july.csv').waitFor();
+  expect(await button('Remove june.csv').count()).toBe(1);
   await button(`Remove ${'x'.repeat(196)}.csv`).waitFor();
 
   const devtools = await page.context().newCDPSession(page);

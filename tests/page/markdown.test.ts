@@ -126,3 +126,13 @@ test('a path on a share is reached only after a question, which is asked once', 
   await expect.poll(() => link.answered).toContain('files.allowHost');
   await expect(runtime.call('files.readPath', { path: '\\\\nas\\b' })).rejects.not.toThrow('another computer');
 });
+
+test('a line full of task numbers opens at once: the first become chips, the others stay numbers', async () => {
+  const { runtime, page, chatId } = await openFirstChat({ paused: true });
+  const { id } = await runtime.call('tasks.create', { title: 'Buy milk', to: 'me' });
+  const body = `${id} `.repeat(Math.floor(90_000 / (id.length + 1)));
+  await runtime.call('messages.send', { conversationId: chatId, body });
+  const chips = page.locator('article.human .task-chip');
+  await expect.poll(() => chips.count()).toBe(300);
+  expect(await page.locator('article.human [data-task]').first().textContent()).toBe(id);
+});

@@ -65,6 +65,18 @@ test('a limit and a spent day show on the row, and the window ends by the clock'
   await row.getByText(/^Daily/).waitFor({ state: 'detached' });
 });
 
+test('a key that is refused only for answers says so, and is checked by an answer', async () => {
+  const { model, runtime, id, page, row } = await openModels();
+  model.respond = () => ({ status: 401 });
+  await runtime.call('accounts.try', { id });
+  await row.getByText(/^The key is missing or was rejected\. Enter a new one below/).waitFor();
+  await button(row, 'Check again').click();
+  await page.getByText('The API key was not accepted').waitFor();
+  model.respond = () => 'Yes';
+  await button(row, 'Check again').click();
+  await row.getByText('Connected', { exact: true }).waitFor();
+});
+
 test('a revoked key and a stopped server say so, and come back without a reload', async () => {
   const { model, runtime, page, row } = await openModels();
   const local = await testModelServer({ keys: [] });

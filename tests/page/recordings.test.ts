@@ -266,3 +266,28 @@ test("somebody else's answer does not cut off who is speaking", async () => {
   await button('Retake').click();
   await page.locator('.ask-receipt').waitFor();
 });
+
+test("whoever says that they can't do it is asked before their recording goes", async () => {
+  const { runtime, page, profile, button, agentWrites } = await openScriptedChat();
+  await profile.grantPermissions(['microphone']);
+  await agentWrites(uiFences({ type: 'record', mode: 'audio', instructions: 'Say hello.', todo: true }));
+  await button('Start microphone').click();
+  await button('Record').click();
+  await hasRun(page, 1);
+  await button('Stop').click();
+  await button('Send').waitFor();
+  const [todo] = await runtime.call('tasks.list', {});
+
+  await page.evaluate(() => location.assign('#/tasks'));
+  await page.getByText('Say hello.').first().click({ button: 'right' });
+  await page.getByRole('menuitem', { name: "Can't do…" }).click();
+  const reason = page.getByRole('textbox', { name: "Why you can't do this" });
+  await reason.press('Enter');
+  const question = page.getByRole('dialog', { name: 'Discard recording?' });
+  await question.getByRole('button', { name: 'Cancel' }).click();
+  expect((await runtime.call('tasks.get', { id: todo!.id })).assigneeKind).toBe('human');
+  await reason.press('Enter');
+  await question.getByRole('button', { name: 'Discard' }).click();
+  await expect.poll(() => reason.count()).toBe(0);
+  expect(await page.getByText('Unsent recording').count()).toBe(0);
+});

@@ -138,10 +138,12 @@ test("an address that is typed here, or given to a chat, opens in the PC's windo
   await expect.poll(() => spaces.global?.tabs).toMatchObject([opened]);
   expect(led).toEqual([]);
 
-  await page.getByRole('button', { name: 'Browser menu' }).click();
-  await page.getByRole('menuitem', { name: 'Share in chat' }).click();
-  await page.getByRole('menuitem', { name: 'Manager' }).click();
-  await page.getByText('Shared in Manager').waitFor();
+  for (const _time of ['first', 'second']) {
+    await page.getByRole('button', { name: 'Browser menu' }).click();
+    await page.getByRole('menuitem', { name: 'Share in chat' }).click();
+    await page.getByRole('menuitem', { name: 'Manager' }).click();
+    await page.getByText('Shared in Manager').first().waitFor();
+  }
   await expect.poll(() => spaces[`chat:${chatId}`]?.tabs).toMatchObject([opened]);
 
   // The PC keeps no more of it than its site.
@@ -150,4 +152,5 @@ test("an address that is typed here, or given to a chat, opens in the PC's windo
   await page.getByRole('combobox', { name: 'Website address' }).fill(signIn);
   await page.keyboard.press('Enter');
   await expect.poll(() => led).toEqual([signIn]);
+  expect(spaces[`chat:${chatId}`]?.tabs).toHaveLength(1);
 });

@@ -47,7 +47,9 @@ test.each([mouse, finger, keys])('an agent is hired, moved, paused, archived and
   await page.waitForURL(/#\/team$/);
   await hand.press(button('Archived (1)'));
   await hand.hold(row('Bea'));
+  await runtime.call('agents.create', { name: 'Bea' });
   await hand.press(item('Restore'));
+  await page.getByText('Bea is now called Bea 2').waitFor();
   await button('Archived (1)').waitFor({ state: 'detached' });
   await goTo(`/${id}`);
   await button('Edit').waitFor();

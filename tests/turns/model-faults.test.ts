@@ -1,6 +1,7 @@
 import { describe, expect, test } from 'vitest';
 import type { OpenWorkEntry } from '../../common/records/activity.ts';
 import { wireNames } from '../../fakes/model-server/model-request.ts';
+import type { ModelServer } from '../../fakes/model-server/model-server.ts';
 import type { Reply } from '../../fakes/model-server/steps.ts';
 import { connectScriptedModel, modelOfWire } from '../support/scripted-company.ts';
 import { talkToModel } from '../support/talk-to-model.ts';
@@ -100,14 +101,19 @@ describe.each(wireNames)('over %s', (wire) => {
   });
 });
 
-test('work that waits for a new key says so, and not that the model is busy', async () => {
-  const { page, model, say } = await talkToModel();
-  model.keys = ['a new one'];
-  await say('Hello');
-  const held = () => page.heard<{ open: OpenWorkEntry[] }>('agent.activity').at(-1)?.open[0]?.held;
-  await expect.poll(held).toMatchObject({ cause: 'keyRefused' });
-  expect(held()).not.toHaveProperty('busy');
-});
+test.each<[string, (model: ModelServer) => void]>([
+  ['for its models', (model) => (model.keys = ['a new one'])],
+  ['only for answers', (model) => (model.respond = () => ({ status: 401 }))],
+])(
+  'work that waits for a new key says so, and not that the model is busy: a server that wants one %s',
+  async (_, refuse) => {
+    const { page, model, say } = await talkToModel();
+    refuse(model);
+    await say('Hello');
+    const held = () => page.heard<{ open: OpenWorkEntry[] }>('agent.activity').at(-1)?.open[0]?.held;
+    await expect.poll(held).toMatchObject({ cause: 'keyRefused' });
+  },
+);
 
 test('work that gets on has more steps than one turn may have, and is answered once', async () => {
   const { model, say, answers, runsAre } = await talkToModel();

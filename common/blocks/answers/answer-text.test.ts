@@ -34,6 +34,7 @@ test.each<[JsonObject | undefined, unknown, string]>([
   [{ type: 'record' }, { seconds: 59.5 }, 'Recorded 1:00'],
   [{ type: 'record' }, { seconds: 'long' }, 'Recorded'],
   [upload, { files: [photo.toUpperCase(), lost, 'C:\\in\\photo.jpg', '/tmp/b.pdf'] }, 'Uploaded photo.jpg, b.pdf'],
+  [upload, { files: [photo, photo], names: ['May.jpg', 'June.jpg'] }, 'Uploaded May.jpg, June.jpg'],
   [upload, { files: [lost, ' ', lost], names: ['claimed.exe'] }, 'Uploaded 2 files'],
   [upload, { files: [] }, 'Uploaded'],
   [{ type: 'checklist' }, { checked: 'a', open: ['b', 3] }, 'Checked: a\nStill open: b, 3'],

@@ -87,8 +87,11 @@ function recordText(length: unknown): string {
 
 function uploadText(answer: JsonObject, fileName?: FileNameLookup): string {
   const files = Array.isArray(answer.files) ? answer.files.map(trimmed) : [];
-  const givenNames = Array.isArray(answer.names) && !fileName ? answer.names.map(trimmed) : [];
-  const names = files.map((file, place) => (namesStoredFile(file) && givenNames[place]) || fileLabel(file, fileName));
+  const givenNames = Array.isArray(answer.names) ? answer.names.map(trimmed) : [];
+  const names = files.map((file, place) => {
+    const label = fileLabel(file, fileName);
+    return (label && namesStoredFile(file) && givenNames[place]) || label;
+  });
   const listed = [...new Set(names)].filter(Boolean).join(', ');
   const count = files.filter(Boolean).length;
   return count > 0 ? `Uploaded ${listed || countOf(count, 'file')}` : 'Uploaded';

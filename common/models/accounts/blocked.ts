@@ -45,6 +45,11 @@ export function lacksCredit({ enabled, hold }: Account): boolean {
   return enabled && (hold?.reason === 'credit' || hold?.reason === 'cap');
 }
 
+/** It has no key that works. Some servers list their models without one, and refuse it only when they are to answer. */
+export function hasRefusedKey({ enabled, auth, state, hold }: Account): boolean {
+  return enabled && auth !== 'cli' && (state === 'needs_login' || hold?.reason === 'key');
+}
+
 /** The plan runs on paid extra usage now. */
 export function pastLimitOnExtraUsage(account: Account, now: number, model?: string): boolean {
   return planExtraUsage(account) && fullWindowsReset(account.limits, now, model) !== undefined;

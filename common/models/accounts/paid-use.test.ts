@@ -3,7 +3,7 @@ import type { Account, UsageWindow } from '../../records/account.ts';
 import { defaultLabel, shortAccountNames } from './account-labels.ts';
 import { engineAccounts } from './account-order.ts';
 import { blockedUntil } from './blocked.ts';
-import { accountHoldText } from './hold-text.ts';
+import { accountHoldText, billingHoldText } from './hold-text.ts';
 import { assertPaidUseAllowed, paidUseCause, paidUseRefusal } from './paid-use.ts';
 
 const now = Date.UTC(2026, 2, 2, 9);
@@ -76,11 +76,21 @@ test('the plan whose week ends sooner goes first, and what costs money last', ()
 
 test('holds and short names read as the person sees them', () => {
   const hold = { reason: 'billing', since: now, message: 'Card of sam@example.com declined' } as const;
-  const held = [plan({ enabled: false, hold }), plan({ coolingUntil: soon }), plan({}, ['5h', 100, soon])];
+  const rests = { auth: 'api_key', state: 'cooling', coolingUntil: soon } as const;
+  const held = [
+    plan({ enabled: false, hold }),
+    plan({ coolingUntil: soon }),
+    plan({}, ['5h', 100, soon]),
+    plan({ ...rests, hold: { reason: 'key', since: now } }),
+    plan({ ...rests, hold: { reason: 'credit', since: now } }),
+  ];
+  expect(billingHoldText(plan({ enabled: false, hold: { reason: 'credit', since: now } }), now)).toBe('switched off');
   expect(held.map((account) => accountHoldText(account, now, 'UTC'))).toEqual([
     'switched off: payment problem (billing) since 09:00 – Card of [address] declined',
     'cooling until 10:00',
     'at its limit until 10:00',
+    'with a refused key',
+    'without credit',
   ]);
   const logins = [
     ['Claude Code', 'sam.lee'],

@@ -2,7 +2,7 @@
 import type { Account } from '../../records/account.ts';
 import type { CatalogModel } from '../../records/catalog-model.ts';
 import { isPaidAccount } from './billing-class.ts';
-import { accountReady, blockedUntil, lacksCredit } from './blocked.ts';
+import { accountReady, blockedUntil, hasRefusedKey, lacksCredit } from './blocked.ts';
 import { runnableAccounts } from './runnable-accounts.ts';
 
 /** When the first account is free again by itself; nothing while one is free, or none will be. */
@@ -10,7 +10,7 @@ export function accountsUsedUpUntil(accounts: readonly Account[], now: number): 
   const freeAt = (account: Account) => blockedUntil(account, now) ?? now;
   const earliest = Math.min(
     ...turnAccounts(accounts).map((account) =>
-      lacksCredit(account) && freeAt(account) > now ? Infinity : freeAt(account),
+      (lacksCredit(account) || hasRefusedKey(account)) && freeAt(account) > now ? Infinity : freeAt(account),
     ),
   );
   return earliest > now && Number.isFinite(earliest) ? earliest : undefined;

@@ -2,7 +2,7 @@ import type { Account } from '../../records/account.ts';
 import type { HeldWork } from '../../records/activity.ts';
 import { engineKindOf, isLocalProvider, providerName } from '../providers.ts';
 import { serverElsewhere } from '../server-base-url.ts';
-import { isOutOfReach, lacksCredit } from './blocked.ts';
+import { hasRefusedKey, isOutOfReach, lacksCredit } from './blocked.ts';
 import { runnableAccounts } from './runnable-accounts.ts';
 
 export type AccountTrouble = Pick<HeldWork, 'cause' | 'name' | 'host'>;
@@ -22,12 +22,10 @@ export function closedAccount(accounts: readonly Account[]): AccountTrouble | un
   const runnable = runnableAccounts(accounts);
   const unpaid = runnable.find(lacksCredit);
   if (unpaid) return { cause: unpaid.hold?.reason === 'cap' ? 'atCap' : 'noCredit', name: unpaid.label };
-  const refused = runnable.filter(({ state }) => state === 'needs_login').sort(keysFirst)[0];
-  if (refused) return { cause: refused.auth === 'cli' ? 'signIn' : 'keyRefused', name: refused.label };
+  const refused = runnable.find(hasRefusedKey);
+  if (refused) return { cause: 'keyRefused', name: refused.label };
+  const signedOut = runnable.find(({ state }) => state === 'needs_login');
+  if (signedOut) return { cause: 'signIn', name: signedOut.label };
   const off = runnable.length === 0 && accounts.find(({ provider }) => engineKindOf(provider));
   return off ? { cause: 'switchedOff', name: off.label } : undefined;
-}
-
-function keysFirst(one: Account, other: Account): number {
-  return Number(one.auth === 'cli') - Number(other.auth === 'cli');
 }

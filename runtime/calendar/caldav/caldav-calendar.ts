@@ -4,6 +4,7 @@ import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import type { NothingElse } from '../../../common/nothing-else.ts';
 import type { CalendarEntry } from '../../../common/records/calendar-entry.ts';
 import type { CalendarSource } from '../../../common/records/calendar-source.ts';
+import { withoutEnd } from '../../../common/text/without-end.ts';
 import { dayMs } from '../../../common/time/durations.ts';
 import { inTurns, type Turns } from '../../../machine/in-turns.ts';
 import type { Services } from '../../services.ts';
@@ -74,7 +75,7 @@ export class CalDavCalendar implements CalendarProvider {
     if (!writeHref) throw new OstrelError('forbidden', noCalendarText);
     const context = this.#context(account, meeting.attendees);
     const uid = `tamsel-${randomUUID()}`;
-    const path = `${writeHref.replace(/\/+$/, '')}/${uid}.ics`;
+    const path = `${withoutEnd(writeHref, /\//)}/${uid}.ics`;
     const text = newIcsObject(placeOnlineLink(meeting), uid, context);
     const { etag, tellsOthers } = await account.put(path, text, { 'if-none-match': '*' });
     return { entry: await this.#readBack(account, path, text, etag), tellsOthers };

@@ -3,6 +3,7 @@ import type { VoiceFailure } from '../../../common/records/call.ts';
 import type { VoiceEngineId } from '../../../common/records/voice-offer.ts';
 import { voiceEngineLabels } from '../../../common/records/voice-offer.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
+import { withoutEnd } from '../../../common/text/without-end.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 
@@ -52,7 +53,7 @@ export function lastVoiceFailure(
 /** `missed`: the voice that did not connect; none for one that ended. `other`: the one that speaks instead. */
 export function otherVoiceNote(missed: VoiceEngineId | undefined, why?: string, other?: VoiceEngineId): string {
   const what = missed ? `${voiceEngineLabels[missed]} didn't connect` : 'The live voice ended';
-  const reason = why?.replace(/[. ]+$/, '');
+  const reason = withoutEnd(why ?? '', /[. ]/);
   const instead = other && (other === 'talker' ? 'the free voice' : voiceEngineLabels[other]);
   return `${what}${reason ? `: ${reason}` : ''}${instead ? ` – using ${instead}` : ''}.`;
 }

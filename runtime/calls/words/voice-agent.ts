@@ -3,6 +3,7 @@ import { linkRole } from '../../../common/devices/link-role.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import type { Agent } from '../../../common/records/agent.ts';
 import { brief } from '../../../common/text/cut-text.ts';
+import { withoutEnd } from '../../../common/text/without-end.ts';
 import type { Services } from '../../services.ts';
 
 export type NamedRole = Pick<Agent, 'name' | 'role'>;
@@ -74,6 +75,6 @@ export function voiceAgentOf(services: Needs, chatId: string): string {
 
 /** "Ben (does the books)" */
 export function nameWithRole({ name, role }: NamedRole): string {
-  const shown = brief(role, 120).replace(/[. ]+$/, '');
+  const shown = withoutEnd(brief(role, 120), /[. ]/);
   return shown ? `${name} (${shown})` : name;
 }

@@ -1,6 +1,7 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import type { CallSummary } from '../../../common/records/call.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
+import { withoutEnd } from '../../../common/text/without-end.ts';
 import { asLines, joined } from '../../../common/text/wording.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
@@ -83,7 +84,7 @@ export class EndVerdicts {
 
   /** Without `act`, no model has said whether there is anything to do. */
   #wake({ chatId, callId, wokenBy, unread, asked }: EndedCall, agentId: string, act?: string): void {
-    const what = firstChars(act ?? '', actChars).replace(/[. ]+$/, '');
+    const what = withoutEnd(firstChars(act ?? '', actChars), /[. ]/);
     // What is kept for its next turn stays on this PC.
     const isElsewhere = this.services.pcs.agentElsewhere(agentId) !== undefined;
     const note = asLines([

@@ -4,6 +4,7 @@ import { asObject, asObjects, asText, type JsonObject } from '../../../common/js
 import { appSource } from '../../../common/origin.ts';
 import { countOf } from '../../../common/text/cut-text.ts';
 import { listText } from '../../../common/text/present-texts.ts';
+import { withoutEnd } from '../../../common/text/without-end.ts';
 import { doesOf } from '../../security/gate/others-steps.ts';
 import type { NamedFacts } from '../../security/gate/yes.ts';
 import type { Connector } from '../../storage/connectors/connector.ts';
@@ -57,7 +58,7 @@ function whatItDoes(tool: AppTool, name: string): ToolDefinition['does'] {
   if (savesFile(tool)) return ({ path }) => (path ? 'adds' : 'reads');
   if (tool.isReadOnly) return 'reads';
   if (!isSorting(tool)) return sortedMailbox(tool) === undefined ? 'sends' : 'changes';
-  const mover = name.replace(/[^.]*$/, 'move');
+  const mover = `${withoutEnd(name, /[^.]/)}move`;
   return ({ id }, context) =>
     id === undefined || isOwnLetter(context, letterId(tool.connector.id, asText(id)), mover) ? 'adds' : 'changes';
 }

@@ -5,6 +5,7 @@ import { textPortion } from '../../../common/portion.ts';
 import { mebibyte } from '../../../common/sizes.ts';
 import { countOf, firstChars } from '../../../common/text/cut-text.ts';
 import { plainSnippet } from '../../../common/text/plain-text.ts';
+import { withoutEnd } from '../../../common/text/without-end.ts';
 import { ReconnectNeeded } from '../../outside/reconnect-needed.ts';
 import type { UsedSecrets } from '../../security/secrets/tools/use-secrets.ts';
 import { wholeInFile } from '../../tools/pipeline/long-output.ts';
@@ -83,7 +84,7 @@ function callFailure(
     // It was refused so often that only the person can help.
     const needsPerson = tool.host.state(connector.id)?.status === 'signin' && appStatusText(tool);
     if (needsPerson) return failed(needsPerson);
-    const reason = plainSnippet(error.message, 200).replace(/[.\s]+$/, '') || 'The mail server refused the login';
+    const reason = withoutEnd(plainSnippet(error.message, 200), /[.\s]/) || 'The mail server refused the login';
     return failed(
       `${app}: ${reason}. Tamsel tries the login again by itself in a few minutes; apps.reconnect {"id":"${connector.id}"} tries now. If it keeps failing, check "user" and "password" in mail.json.`,
     );

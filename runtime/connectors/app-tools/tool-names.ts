@@ -1,3 +1,4 @@
+import { withoutEnd } from '../../../common/text/without-end.ts';
 import { sha256Hex } from '../../../machine/encodings.ts';
 
 /** Providers take 64 characters, and a coding program puts its own prefix before them. */
@@ -31,9 +32,7 @@ function wishedName(prefix: string, tool: string): string {
 function markedName(prefix: string, tool: string): string {
   const mark = sha256Hex(tool).slice(0, 6);
   const room = Math.max(1, maxLength - prefix.length - mark.length - 1);
-  const start = snakeName(tool)
-    .slice(0, room)
-    .replace(/[_-]+$/, '');
+  const start = withoutEnd(snakeName(tool).slice(0, room), /[_-]/);
   return `${prefix}${start || 't'}_${mark}`;
 }
 

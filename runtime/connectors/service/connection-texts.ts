@@ -1,6 +1,7 @@
 import { OstrelError } from '../../../common/errors.ts';
 import { loopbackHosts } from '../../../common/models/providers.ts';
 import { cleanLine, cutText } from '../../../common/text/cut-text.ts';
+import { withoutEnd } from '../../../common/text/without-end.ts';
 import { tryParseUrl } from '../../../common/web-hosts.ts';
 import type { Connector } from '../../storage/connectors/connector.ts';
 import { McpProtocolError, McpTransportError } from '../mcp/mcp-errors.ts';
@@ -11,7 +12,7 @@ export function cleanMessage(error: unknown): string {
 }
 
 export function mailLoginText(reason = '', tries = 1): string {
-  const why = reason.replace(/[.\s]+$/, '') || 'The mailbox refused the login';
+  const why = withoutEnd(reason, /[.\s]/) || 'The mailbox refused the login';
   const counted = tries > 1 ? ` (tried ${tries} times)` : '';
   return `${why}${counted}. Check the address and the password, which is usually an app password.`;
 }

@@ -1,4 +1,4 @@
-import { lacksCredit, usableNow } from '../../../common/models/accounts/blocked.ts';
+import { hasRefusedKey, lacksCredit, usableNow } from '../../../common/models/accounts/blocked.ts';
 import { creditWords } from '../../../common/models/accounts/credit-words.ts';
 import { runnableAccounts } from '../../../common/models/accounts/runnable-accounts.ts';
 import { isPlanProvider, providerName } from '../../../common/models/providers.ts';
@@ -46,7 +46,7 @@ export function watchAccounts(services: Needs): ConnectionWatch {
 
 function stateOf({ accounts, clock }: Needs, account: Account): Connection['state'] {
   if (!account.enabled) return account.hold?.reason === 'billing' ? 'stopped' : 'off';
-  if (lacksCredit(account)) return 'stopped';
+  if (lacksCredit(account) || hasRefusedKey(account)) return 'stopped';
   // Whoever signed out on purpose needs no reminder.
   if (account.state === 'needs_login') return accounts.signOuts.byPerson(account) ? undefined : 'stopped';
   return account.state !== 'unknown' && usableNow(account, clock.now()) ? 'works' : undefined;

@@ -36,6 +36,7 @@ export async function removeDevices(
     if (!owners.has(user) && !left.has(user) && status !== 'removed' && people.get(ref)?.owner === false)
       people.revoke(ref);
   }
+  services.kv.toDisk();
 }
 
 const maxNamedPlans = 5;

@@ -103,7 +103,13 @@ export class CompanyJoining {
       ...shownOf(read),
       take: async () => {
         await this.#note(joining);
-        await this.#toTheEnd(() => this.#take(read, joining));
+        await this.#join(read).catch((error) => {
+          this.#forget();
+          throw error;
+        });
+        // What fails from here on, as on a full disk, the next start makes good.
+        await this.#settle(read, joining);
+        this.#forget();
         return undefined;
       },
     };
@@ -118,15 +124,17 @@ export class CompanyJoining {
     const from = readDeviceInfo(told);
     if (!from) return;
     const joining = { answer, from, personName: asText(personName) || undefined };
-    await this.#toTheEnd(() => this.#take(this.#read(joining), joining));
+    try {
+      const read = this.#read(joining);
+      await this.#join(read);
+      await this.#settle(read, joining);
+    } finally {
+      this.#forget();
+    }
   }
 
-  async #toTheEnd(take: () => Promise<void>): Promise<void> {
-    try {
-      await take();
-    } finally {
-      this.parts.services.kv.delete(...joiningPlace);
-    }
+  #forget(): void {
+    this.parts.services.kv.delete(...joiningPlace);
   }
 
   #read({ answer, from }: Joining): ReadAnswer {
@@ -141,9 +149,8 @@ export class CompanyJoining {
     });
   }
 
-  async #take({ me, row, users, devices, company, removed }: ReadAnswer, { from, personName }: Joining): Promise<void> {
-    const { services, island, joinedCompany } = this.parts;
-    const { numbers, pcs, log, devices: mesh, notifications } = services;
+  async #join({ me, users, devices, company }: ReadAnswer): Promise<void> {
+    const { services } = this.parts;
     const lists = {
       users: users.map((user) => ({ ...user, status: 'active' as const })),
       devices: devices.map(({ device }) => ({ ...device, commOnly: device.commOnly === true })),
@@ -154,7 +161,12 @@ export class CompanyJoining {
     // What was set here so far is this person's, who may become a partner of the company's owner.
     services.kv.insert(...settingsDividedFor, humanId, services.clock.now());
     // Before the key: with it alone, this PC would answer for a company that it does not know.
-    await numbers.join(lists, me);
+    await services.numbers.join(lists, me);
+  }
+
+  async #settle({ me, row, devices, company, removed }: ReadAnswer, { from, personName }: Joining): Promise<void> {
+    const { services, island, joinedCompany } = this.parts;
+    const { pcs, log, devices: mesh, notifications } = services;
     keepOwnPast(services);
     if (isMembersPc(services.db)) closeToCompany(services);
     // The company's agents look after nothing that is a member's alone.

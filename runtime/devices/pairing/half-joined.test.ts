@@ -92,23 +92,32 @@ test('a partner whom an older version left invited has joined once their PC link
   expect(people.get(ann.id)?.status).toBe('active');
 });
 
-test('a PC that went down while it took over the company’s lists is in as soon as it runs again', async () => {
-  const { home, laptop, answer } = await accepted();
-  const { services, island } = laptop;
-  const joinedCompany = vi.fn();
-  const joining = () => new CompanyJoining({ services, island, joinedCompany });
-  const cutOff = vi.spyOn(island.keys, 'take').mockReturnValue(new Promise(() => {}));
-  void joining().offer({ answer, from: home.info, personName: 'Dana' }).take();
-  await vi.waitFor(() => expect(cutOff).toHaveBeenCalled());
-  cutOff.mockRestore();
+test.each(['went down', 'had a full disk'])(
+  'a PC that %s while it took over the company’s lists is in as soon as it runs again',
+  async (how) => {
+    const { home, laptop, answer } = await accepted();
+    const { services, island } = laptop;
+    const joinedCompany = vi.fn();
+    const joining = () => new CompanyJoining({ services, island, joinedCompany });
+    const full = () => expect.fail('The disk is full');
+    const cutOff =
+      how === 'went down'
+        ? vi.spyOn(island.keys, 'take').mockReturnValue(new Promise(() => {}))
+        : vi.spyOn(island.signed, 'keepRow').mockImplementation(full);
+    const taking = joining().offer({ answer, from: home.info, personName: 'Dana' }).take();
+    taking.catch(() => {});
+    await vi.waitFor(() => expect(cutOff).toHaveBeenCalled());
+    if (how !== 'went down') await expect(taking).rejects.toThrow('full');
+    cutOff.mockRestore();
 
-  await joining().resume();
-  expect(island.ids()).toEqual(home.island.ids());
-  expect(services.pcs.linked()).toMatchObject([{ id: home.info.id }]);
-  expect(joinedCompany).toHaveBeenCalledWith('Acme', 'Dana');
-  await joining().resume();
-  expect(joinedCompany).toHaveBeenCalledOnce();
-});
+    await joining().resume();
+    expect(island.ids()).toEqual(home.island.ids());
+    expect(services.pcs.linked()).toMatchObject([{ id: home.info.id }]);
+    expect(joinedCompany).toHaveBeenCalledWith('Acme', 'Dana');
+    await joining().resume();
+    expect(joinedCompany).toHaveBeenCalledOnce();
+  },
+);
 
 test.each(['join', 'take'] as const)(
   'what a partner had stays theirs, once, when their PC goes down while it joins: %s',

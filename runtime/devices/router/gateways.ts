@@ -2,6 +2,7 @@ import { execFile } from 'node:child_process';
 import type { NetworkInterfaceInfo } from 'node:os';
 import { win32 } from 'node:path';
 import { promisify } from 'node:util';
+import { withoutEnd } from '../../../common/text/without-end.ts';
 import { readFile } from '../../../machine/files/open-file.ts';
 
 export type Interfaces = NodeJS.Dict<NetworkInterfaceInfo[]>;
@@ -78,7 +79,7 @@ export function addressFacing(other: string, interfaces: Interfaces): string | u
     const isSubnet = mask !== 0 && mask !== -1;
     return isSubnet && (toNumber(address) & mask) === (toNumber(other) & mask);
   });
-  const nearby = other.replace(/\d+$/, '');
+  const nearby = withoutEnd(other, /\d/);
   return (inSubnet ?? own.find(({ address }) => address.startsWith(nearby)))?.address;
 }
 

@@ -1,4 +1,5 @@
 import { firstChars, oneLine } from '../../../common/text/cut-text.ts';
+import { withoutEnd } from '../../../common/text/without-end.ts';
 import { condensedCost } from './condensed-call.ts';
 import { isNativeShellCall, omittedShellCallsNote } from './native-shell-calls.ts';
 import { isOutput, itemTokenEstimate, type PlanEntry, type WindowItem } from './window-item.ts';
@@ -63,7 +64,7 @@ export function condensedOutput(text: string): string {
 
   const found = (text.match(valuePattern) ?? []).filter((value) => value.length <= maxBudget);
   let list = '';
-  for (const value of new Set(found.map((value) => value.replace(/[.,;:)\]]+$/, '')))) {
+  for (const value of new Set(found.map((value) => withoutEnd(value, /[.,;:)\]]/)))) {
     if (opening.length + list.length + value.length + 2 <= budget) list += list ? `, ${value}` : value;
   }
   return `${condensedPrefix} It began: ${opening} …${list && valuesHeading + list}`;

@@ -2,8 +2,7 @@ import { maxAttachments } from '../../../common/chats/line-limits.ts';
 import { errorText, throwBadRequest } from '../../../common/errors.ts';
 import { isFileId } from '../../../common/ids.ts';
 import { base64Length } from '../../../common/methods/files.ts';
-import type { Attachment } from '../../../common/records/message.ts';
-import { attachmentOf } from '../../../common/records/message.ts';
+import { type Attachment, attachmentOf, withFiles } from '../../../common/records/message.ts';
 import type { StoredFile } from '../../../common/records/stored-file.ts';
 import { mebibyte } from '../../../common/sizes.ts';
 import type { DataPaths } from '../../storage/data-paths.ts';
@@ -80,16 +79,16 @@ async function attachEach<Item>(
   nameOf: (item: Item) => string,
   take: (item: Item) => Promise<Taken>,
 ): Promise<Attached> {
-  const attachments = new Map<string, Attachment>();
+  let attachments: Attachment[] = [];
   const errors: string[] = [];
   for (const item of items.slice(0, maxAttachments)) {
     const taken = await take(item);
     if (typeof taken === 'string') errors.push(taken);
-    else attachments.set(taken.id, attachmentOf(taken));
+    else attachments = withFiles(attachments, [attachmentOf(taken)]);
   }
   const left = items.slice(maxAttachments).map((item) => shortened(nameOf(item)));
   if (left.length > 0) errors.push(`One message takes ${maxAttachments} files: ${left.join(', ')} go with another.`);
-  return { attachments: [...attachments.values()], errors };
+  return { attachments, errors };
 }
 
 async function takeRef(

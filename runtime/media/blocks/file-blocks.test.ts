@@ -65,10 +65,10 @@ test("an agent's blocks get the files of the workspace and of its chats, and not
   });
 });
 
-test('a message takes twenty files, and the agent hears which of more are left', async () => {
+test('a message takes twenty files, even of the same content, and the agent hears which of more are left', async () => {
   const { services, ben } = await testCompany();
   const names = Array.from({ length: 22 }, (_, n) => `${n}.txt`);
-  for (const name of names) writeFileSync(join(services.paths.workspace, name), `No. ${name}`);
+  for (const name of names) writeFileSync(join(services.paths.workspace, name), 'the same');
   const { attachments, errors } = await attachmentsFromRefs(services, ben, names);
   expect(attachments.map(({ name }) => name)).toEqual(names.slice(0, 20));
   expect(errors).toEqual(['One message takes 20 files: 20.txt, 21.txt go with another.']);

@@ -19,7 +19,9 @@ test('a content is stored once, under its first name, and storing it again heals
   expect(first).toMatchObject({ id: sha256Hex(bytes), name: 'a_b.png', mime: 'image/png', width: 48, height: 32 });
 
   truncateSync(files.path(first.id));
-  expect(await Promise.all([files.putPath(path), files.putPath(path)])).toEqual([first, first]);
+  const again = { ...first, name: 'second.bin' };
+  expect(await Promise.all([files.putPath(path), files.putPath(path)])).toEqual([again, again]);
+  expect(files.get(first.id)).toEqual(first);
   expect(await sha256OfFile(files.path(first.id))).toBe(first.id);
   expect(readdirSync(join(paths.blobs, 'tmp'))).toEqual([]);
   await expect(files.putPath(paths.workspace)).rejects.toThrow('Choose a file, not a folder.');

@@ -51,7 +51,10 @@ export interface FileStoreOptions {
   timers?: Timers;
 }
 
-/** Every file of the company, once for each content, under its SHA-256. */
+/**
+ * Every file of the company, once for each content, under its SHA-256 and the first name that it came with. Whoever stores it
+ * gets it back under the name that they gave.
+ */
 export class FileStore {
   readonly reclaimer: FileReclaimer;
   readonly #rows: FileRepo;
@@ -194,7 +197,7 @@ export class FileStore {
       keepNewest(this.#storedAt.set(id, now), maxRememberedPuts);
       const file = this.#rows.insert({ id, name, mime, size, createdAt: now, ...imageSize(head, mime) });
       this.options.stored?.(file);
-      return file;
+      return givenName ? { ...file, name } : file;
     } finally {
       this.#writing.delete(content);
     }

@@ -95,8 +95,9 @@ export class UploadStaging {
     const { files } = this.services;
     try {
       const isSmall = received <= uploadLimits.singleBytes;
-      const store = async () => (isSmall ? files.put(await readFile(path), name, mime) : files.putPath(path, mime));
-      return { received, file: await storeUpload(this.services, store, { name }) };
+      const store = async () =>
+        isSmall ? files.put(await readFile(path), name, mime) : files.putPath(path, mime, name);
+      return { received, file: await storeUpload(this.services, store) };
     } finally {
       await this.#end(upload);
     }

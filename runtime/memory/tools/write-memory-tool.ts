@@ -9,6 +9,7 @@ import type { Message } from '../../../common/records/message.ts';
 import { messageMark, peopleMark, sourceAsGiven } from '../../../common/records/note-marks.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
 import { foldForMatch } from '../../../common/text/keywords.ts';
+import { withoutEnd } from '../../../common/text/without-end.ts';
 import { joined, quoted } from '../../../common/text/wording.ts';
 import { parseWhen } from '../../../common/time/parse-when.ts';
 import { isToldAtHome, noteFolderFor, writesOn } from '../../models/home/home-notes.ts';
@@ -114,7 +115,7 @@ export const writeMemoryTool = defineTool({
 });
 
 function tidyFolder(given: string): string {
-  const folder = given.replace(/^\/*(memory(\/+|$))?/, '').replace(/\/+$/, '');
+  const folder = withoutEnd(given.replace(/^\/*(memory(\/+|$))?/, ''), /\//);
   return folder
     .replace(/(?<=^company\/websites\/)(?:[a-z]+:\/\/.*|[^/]+)/, (site) => websiteHost(site) ?? site)
     .replace(/(?<=^company\/apps\/)[^/]+/, (app) => processName(app) ?? app);

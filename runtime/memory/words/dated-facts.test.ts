@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { withFacts } from './dated-facts.ts';
+import { newestFactsFirst, withFacts } from './dated-facts.ts';
 
 // biome-ignore format: a table
 const corrections: [note: string, instead: string, now: string, stays: string][] = [
@@ -42,4 +42,9 @@ test('a note of any length can be quoted whole', () => {
   expect(withFacts(long, { text: 'Anna has moved.', stamp: '2026-03-03, chat:1.1.5', instead: long })).toContain(
     long.trim(),
   );
+});
+
+test('a note with a long stretch of empty lines is read at once', () => {
+  const note = `Ann${'\n'.repeat(300_000)}Ben`;
+  expect(newestFactsFirst(note)).toBe(note);
 });

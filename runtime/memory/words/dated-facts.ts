@@ -2,6 +2,7 @@
 // were said: "2026-03-02 10:05, chat:1.1.5: She lives in Graz."
 import { foldForMatch } from '../../../common/text/keywords.ts';
 import { unpartedSign } from '../../../common/text/unparted-sign.ts';
+import { withoutEnd } from '../../../common/text/without-end.ts';
 
 /** Not after a short word, a day's number or a title, and not inside "z.B.". */
 const sentenceEnd =
@@ -18,7 +19,7 @@ const wordEnd = String.raw`(?!${letter}|\p{M}|(?<=\d)[.,:/-]\d)`;
 /** No note is that long, and an expression has its bounds. */
 const mostQuoted = 1000;
 const dayOf = new RegExp(`^${day}`);
-const nextFacts = new RegExp(`\\n{2,}(?=${day}, )`);
+const nextFacts = new RegExp(`(?<!\\n)\\n{2,}(?=${day}, )`);
 
 interface NewFacts {
   text: string;
@@ -36,7 +37,7 @@ export function splitSentences(text: string): string[] {
 }
 
 function sentenceKey(sentence: string): string {
-  return foldForMatch(sentence.replace(/^[-*•]\s+/, '').replace(stamp, '')).replace(/[.!?;,]+$/, '');
+  return withoutEnd(foldForMatch(sentence.replace(/^[-*•]\s+/, '').replace(stamp, '')), /[.!?;,]/);
 }
 
 /** The sentences of a text that the older one does not have. */
@@ -103,7 +104,7 @@ function withoutWords(text: string, said: string): string {
     /^["'“”»«)*_]*(?:$|[.!?;。！？।\r\n])/.test(after);
   // What is left of a sentence shows that something stood there.
   if (!isWhole) return joined(before, `…${after}`);
-  return joined(before.replace(/["'„“»«(*_]+$/, ''), after.replace(/^[^\p{L}\p{N}\s]+/u, ''));
+  return joined(withoutEnd(before, /["'„“»«(*_]/), after.replace(/^[^\p{L}\p{N}\s]+/u, ''));
 }
 
 /** Without the line or the paragraph of which nothing is left. All others stay as they are: they may be code or a table. */

@@ -3,6 +3,7 @@ import { asNumber, asObject, asText, type JsonObject } from '../../../common/jso
 import { assertPaidUseAllowed, isPaidUseOffError } from '../../../common/models/accounts/paid-use.ts';
 import type { Account } from '../../../common/records/account.ts';
 import { freeName } from '../../../common/text/free-name.ts';
+import { withoutEnd } from '../../../common/text/without-end.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { isTimedOut, timeLimit } from '../../../common/time/time-limit.ts';
 import { modelFetch } from '../../net/outgoing/model-fetch.ts';
@@ -73,7 +74,7 @@ export async function decisionHttpCall(
   const account = accounts.get(id);
   if (!account) throw new Error(`${label} is no longer available.`);
   assertPaidUseAllowed(settings, account, 'decision call', { now: clock.now(), model });
-  const base = baseUrl.replace(/\/+$/, '');
+  const base = withoutEnd(baseUrl, /\//);
   const url = new URL(base.endsWith(endpoint) ? base : base + endpoint);
   const scheme = apiKeyHost.test(url.hostname) ? 'Api-Key' : 'Bearer';
   const response = await modelFetch(outside)(url.href, {

@@ -96,6 +96,7 @@ export class AgentsService {
       const { agent, instructions } = createAgentRecord(this.services, input);
       this.#checkDevices(undefined, agent);
       // Queued ahead of the announcements: whoever hears of the agent finds its instructions.
+      agentCore.hiring(agent.id, { instructions, home });
       db.afterCommit(() => agentCore.created(agent, instructions, home));
       const hired = this.#put(agent);
       ensureUserNumber(db, agent.id, 'ai', agent.createdAt);

@@ -60,8 +60,8 @@ test('revoking hands back chats, tasks and reports, and goes on past a step that
   expect([agents.get(agent.id)!.managerId, people.get(report.id)!.managerId]).toEqual([boss.id, boss.id]);
   expect(finish).toHaveBeenLastCalledWith('ask', { status: 'dropped', summary: 'Access removed' }, 'human');
   expect(people.audit(id, 2).onThisPc).toMatchObject([
-    { action: 'revoked', actor: boss.id, details: { chats: 1, tasks: 1, reports: 2 } },
     { action: 'chat_removed', details: { conversationId: chat.id } },
+    { action: 'revoked', actor: boss.id, details: { chats: 1, tasks: 1, reports: 2 } },
   ]);
   expect(log.problems()).toEqual(['offboarding: returning a task failed']);
 });

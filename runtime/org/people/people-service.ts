@@ -178,7 +178,7 @@ export class PeopleService {
    */
   revoke(id: string, actor = humanId): Person {
     const person = this.#removable(id);
-    const { clock, db, pcs } = this.services;
+    const { clock, db, kv, log, pcs } = this.services;
     const now = clock.now();
     // A browser without a key knows this PC alone, and has nothing left to come in with, even if its person comes back.
     const ended = this.tokens.devices(id).filter((device) => !pcs.store.get(device.id)?.publicKey);
@@ -187,10 +187,28 @@ export class PeopleService {
       this.tokens.revokeAll(id);
       const revokedAt = Math.max(now, (person.joinedAt ?? 0) + 1);
       this.repo.save({ ...person, status: 'revoked', revokedAt, updatedAt: now });
+      kv.set(leaving, id, { actor } satisfies Leaving, now);
     });
     this.emit(id);
-    this.record(id, actor, actor === id ? 'left' : 'revoked', this.#offboard(person, now));
-    return this.emit(id);
+    this.finishLeaving();
+    guarded(log, 'a removal is not on the disk yet', () => db.toDisk(), { personId: id });
+    return this.require(id);
+  }
+
+  /** Hands back the work of all who have no access any more. A start does it for whoever was being removed as the app ended. */
+  finishLeaving(): void {
+    const { clock, db, kv, log } = this.services;
+    for (const { key: id, value } of kv.list<Leaving>(leaving)) {
+      const person = this.repo.get(id);
+      const handBack = () => {
+        kv.delete(leaving, id);
+        if (person?.status !== 'revoked') return;
+        const actor = value?.actor ?? humanId;
+        this.record(id, actor, actor === id ? 'left' : 'revoked', this.#offboard(person, clock.now()));
+        this.emit(id);
+      };
+      guarded(log, 'the work of somebody removed not handed back', () => db.tx(handBack), { personId: id });
+    }
   }
 
   /** Deletes a person who never joined. */
@@ -199,10 +217,14 @@ export class PeopleService {
     if (hasJoined(person)) {
       throw new OstrelError('conflict', `${person.name} has joined already: remove their access instead.`);
     }
-    this.tokens.revokeAll(id);
-    const counts = this.#offboard(person, this.services.clock.now());
-    this.forget(id);
-    this.services.log.info('person removed', { personId: id, ...counts });
+    const { clock, db, log } = this.services;
+    const counts = db.tx(() => {
+      this.tokens.revokeAll(id);
+      const handedBack = this.#offboard(person, clock.now());
+      this.forget(id);
+      return handedBack;
+    });
+    log.info('person removed', { personId: id, ...counts });
   }
 
   /** Deletes a person who was accepted with a device that then stayed away. */
@@ -313,6 +335,13 @@ function rejoinChats(services: Services, { id, name }: Pick<Person, 'id' | 'name
       });
       chats.emitConversation(chatId);
     });
+}
+
+/** Who was removed, and by whom, until their work is handed back. */
+const leaving = 'people.leaving';
+
+interface Leaving {
+  actor: string;
 }
 
 /** How many of each were handed back. */

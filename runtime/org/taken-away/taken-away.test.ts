@@ -1,8 +1,12 @@
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { humanId } from '../../../common/ids.ts';
 import { dayMs, hourMs } from '../../../common/time/durations.ts';
+import { callMethod } from '../../../tests/support/call-method.ts';
+import { testCompany } from '../../../tests/support/test-company.ts';
 import { settled, testTurns } from '../../../tests/support/test-turns.ts';
 import { ringPerson } from '../../calls/ring/ring-request.ts';
+import { databaseFile } from '../../storage/data-paths.ts';
+import { Database } from '../../storage/database.ts';
 import { ownersWords } from '../../visibility/whose-words.ts';
 import { openDirectChat } from '../chats/direct/open-direct-chat.ts';
 
@@ -98,8 +102,11 @@ test('a single reminder or line that came due while its agent was archived, and 
   expect(text).toContain('My message planned for');
 });
 
-test('what only a colleague who leaves had ordered and read ends, and the owner is told', async () => {
-  const { services, chat, ann, ben, theo } = await testTurns();
+test.each([
+  ['', false],
+  [', though the app ends right then', true],
+])('what only a colleague who leaves had ordered and read ends, and the owner is told%s', async (_, isKilled) => {
+  const { services, chat, crash, ann, ben, theo } = await testTurns();
   const notify = vi.spyOn(services.notifications, 'notify');
   const [theirs, everybodys] = [false, true].map((humans) => chat([ben, theo], { people: [ann], humans }));
   const order = (title: string, conversationId: string | undefined, behind: string[]) =>
@@ -115,7 +122,12 @@ test('what only a colleague who leaves had ordered and read ends, and the owner 
   order('Tell Ann the news', undefined, [ann]);
   order('Tell all the weather', everybodys, [ann]);
   order('Count the stock', theirs, []);
+  const killed = isKilled && vi.spyOn(services.people, 'finishLeaving').mockReturnValue();
   services.people.revoke(ann);
+  if (killed) {
+    killed.mockRestore();
+    await crash();
+  }
   expect(
     services.scheduler
       .list({ active: true })
@@ -195,4 +207,25 @@ test.each<(typeof places)[number]>([
     await settled();
     expect(rings.ringing()).toBeUndefined();
   }
+});
+
+test('a task goes in one step with its steps and its room, so that a kill leaves none of them', async () => {
+  const { services, ben } = await testCompany();
+  const { db, tasks, paths } = services;
+  const { id } = tasks.create({ title: 'Feed the quokka', assigneeId: ben, createdBy: humanId });
+  const step = tasks.create({ title: 'Buy leaves', assigneeId: ben, parentId: id, createdBy: humanId });
+  const ids = [id, step.id];
+  await callMethod(services, 'chats.thread', { taskId: id });
+  const onDisk = new Database(databaseFile(paths), { readonly: true });
+  onTestFinished(() => onDisk.close());
+  const left = new Set<unknown>();
+  const run = db.run.bind(db);
+  vi.spyOn(db, 'run').mockImplementation((sql, params) => {
+    const result = run(sql, params);
+    const find = (table: string) => `SELECT id FROM ${table} WHERE id IN (?, ?)`;
+    left.add(onDisk.all(`${find('tasks')} UNION ALL ${find('conversations')}`, [...ids, ...ids]).length);
+    return result;
+  });
+  tasks.remove(id, humanId);
+  expect([...left]).toEqual([3, 0]);
 });

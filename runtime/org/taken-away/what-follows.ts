@@ -205,6 +205,8 @@ function seeTo<Kind extends keyof TakenAway>(
   what: TakenAway[Kind],
 ): Counts {
   const { db, log } = services;
+  // Else a kill in between would leave what nobody sees to any more.
+  if (!db.inTransaction) throw new Error('What follows belongs into the transaction that takes something away.');
   const counts: Counts = {};
   for (const need of needing) {
     const follow: Follow<TakenAway[Kind]> = whatFollows[kind][need];

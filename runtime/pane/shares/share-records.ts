@@ -1,3 +1,4 @@
+import { withoutEnd } from '../../../common/text/without-end.ts';
 import type { Services } from '../../services.ts';
 
 const namespace = 'pane.shares';
@@ -89,7 +90,7 @@ function pathOfKey(key: string): string | undefined {
 }
 
 function liesIn(path: string, folder: string): boolean {
-  const [inner, outer] = [comparable(path), comparable(folder).replace(/\/+$/, '')];
+  const [inner, outer] = [comparable(path), withoutEnd(comparable(folder), /\//)];
   // A way back up would lead out of the folder.
   if (inner.split('/').includes('..')) return false;
   return inner === outer || inner.startsWith(`${outer}/`);

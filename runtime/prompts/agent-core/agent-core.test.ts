@@ -1,6 +1,6 @@
 import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { testServices } from '../../../tests/support/test-services.ts';
 import { emitArrived } from '../../storage/arrived.ts';
 import { AgentCore } from './agent-core.ts';
@@ -79,6 +79,25 @@ test.each([
     );
   },
 );
+
+test('a new agent has its instructions with the next start when a kill or a full disk kept them from its folder', async () => {
+  const services = await testServices();
+  const { agents, agentCore, paths } = services;
+  agentCore.stop();
+  const textAfterStart = (agentId: string) => {
+    const core = new AgentCore(services);
+    core.start();
+    core.stop();
+    return core.texts(agentId).forOwnerAlone();
+  };
+  const cutOff = vi.spyOn(agentCore, 'created').mockReturnValue();
+  const { id } = agents.create({ name: 'Mara', instructions: 'Fast.', createdBy: 'human' });
+  cutOff.mockRestore();
+  expect(textAfterStart(id)).toContain('Fast.');
+
+  rmSync(join(paths.data, 'agents', id, 'SYSTEM.md'));
+  expect(textAfterStart(id)).toBe('');
+});
 
 test('a file that is removed while the app runs comes back', async () => {
   const { systemFile, read } = await agentWithFolder();

@@ -1,4 +1,4 @@
-import { mkdirSync } from 'node:fs';
+import { existsSync, mkdirSync } from 'node:fs';
 import { dropUndefined } from '../../../common/columns.ts';
 import { errorText, OstrelError } from '../../../common/errors.ts';
 import { textPortion } from '../../../common/portion.ts';
@@ -14,12 +14,14 @@ import { firstChars } from '../../../common/text/cut-text.ts';
 import { normalizeText } from '../../../common/text/normalize-text.ts';
 import { readTextFile } from '../../../machine/files/read-text-file.ts';
 import { type OwnWrites, writeFileAtomic } from '../../../machine/files/write-file-atomic.ts';
+import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import {
   agentFiles,
   agentFolderPath,
   agentHumanFile,
   agentSkillsDir,
+  agentSystemFile,
   agentsDir,
   isAgentFolderName,
 } from '../../storage/agent-folder.ts';
@@ -33,6 +35,14 @@ import { type AgentTexts, rewritten, textOfFile, textsIn, type Writer } from './
 import { systemNotice } from './system-notices.ts';
 
 const limits = { maxBytes: 64 * 1024 };
+
+/** By agent, until its folder is written. */
+const firstTexts = 'agent-first-texts';
+
+interface FirstTexts {
+  instructions: string;
+  home?: string;
+}
 
 type EditedPart = 'system' | 'human' | 'manifest' | 'skills' | 'all';
 
@@ -61,6 +71,7 @@ export class AgentCore {
         if (!cameFromElsewhere(agent)) this.#folderOf(agent.id)?.refreshManifest(agent);
       }),
     ];
+    guarded(log, 'folders of new agents not written', () => this.#writeLeftFolders());
     const agents = this.#everyAgent();
     for (const { id } of agents) {
       this.#folderOf(id)?.system.begin();
@@ -120,9 +131,25 @@ export class AgentCore {
     return this.#folderOf(agentId)?.system.notice ?? this.#withoutFolder.get(agentId);
   }
 
-  /** Writes a new agent's folder. The hire stands even when that fails. */
+  /** Belongs into the transaction of a hire: what its folder is to hold outlasts a kill, and a disk that refuses it. */
+  hiring(agentId: string, begins: FirstTexts): void {
+    this.services.kv.set(firstTexts, agentId, begins, this.services.clock.now());
+  }
+
+  /** Writes a new agent's folder. The hire stands even when that fails; the next start tries again. */
   created(agent: Agent, instructions: string, home?: string): void {
     this.#folderOf(agent.id)?.writeFolder(agent, instructions, home);
+    if (this.#folderOf(agent.id)?.system.inUse) this.services.kv.delete(firstTexts, agent.id);
+  }
+
+  #writeLeftFolders(): void {
+    const { kv, paths } = this.services;
+    for (const { key: id, value } of kv.list<FirstTexts>(firstTexts)) {
+      const agent = this.services.agents.get(id);
+      if (agent && value && !existsSync(agentSystemFile(paths.data, id)))
+        this.created(agent, value.instructions, value.home);
+      else kv.delete(firstTexts, id);
+    }
   }
 
   human(agentId: string): string {

@@ -1,4 +1,5 @@
 import { errorText } from '../../../common/errors.ts';
+import { withoutEnd } from '../../../common/text/without-end.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { timeLimit } from '../../../common/time/time-limit.ts';
 import { discardBody } from '../../models/http/read-body.ts';
@@ -8,7 +9,8 @@ import type { Outside } from '../../outside/outside.ts';
 
 /** Ends in one "/". Nothing until the maker's address is set. */
 export function libraryBaseUrl({ addresses }: Outside): string | undefined {
-  return addresses.libraryUrl?.trim().replace(/\/*$/, '/').replace(/^\/$/, '') || undefined;
+  const url = withoutEnd(addresses.libraryUrl?.trim() ?? '', /\//);
+  return url ? `${url}/` : undefined;
 }
 
 export function requireLibraryBaseUrl(outside: Outside): string {

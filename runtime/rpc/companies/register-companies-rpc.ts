@@ -6,6 +6,7 @@ import { companyMethods } from '../../../common/methods/companies.ts';
 import type { Result } from '../../../common/methods/methods.ts';
 import { isScript } from '../../../common/rpc.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
+import { withoutEnd } from '../../../common/text/without-end.ts';
 import { dateStamp } from '../../../common/time/date-stamp.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { waitAtMost } from '../../../common/time/wait-at-most.ts';
@@ -169,7 +170,7 @@ function folderName(name: string): string {
     .replace(/[<>:"/\\|?*\p{Cc}]+/gu, ' ')
     .replace(/\s+/g, ' ')
     .trim();
-  return firstChars(line.replace(/[. ]+$/, ''), maxNameChars).replace(/[. ]+$/, '') || 'Tamsel company';
+  return withoutEnd(firstChars(withoutEnd(line, /[. ]/), maxNameChars), /[. ]/) || 'Tamsel company';
 }
 
 /** The other PCs get what is here while this one still runs, but drop it only once it goes for certain. */

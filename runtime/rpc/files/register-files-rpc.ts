@@ -20,7 +20,7 @@ import { storeUpload } from '../../media/store/store-upload.ts';
 import { canPassImage } from '../../media/vision/image-info.ts';
 import { ownOriginal } from '../../media/vision/photos-for-others.ts';
 import { keepVisionCopy, visionCopyOf } from '../../media/vision/vision-cache.ts';
-import { switchPermission } from '../../security/agent-need.ts';
+import { type AgentNeed, switchPermission } from '../../security/agent-need.ts';
 import { isKeyFile } from '../../security/secrets/masking/runtime-values.ts';
 import { allowWritten } from '../../security/writing-needs.ts';
 import type { RpcContext } from '../../server/rpc/rpc-context.ts';
@@ -69,11 +69,12 @@ const keepSmallCopy: Handler<'files.smallCopy'> = async ({ id, dataBase64 }, con
   return { ok: true };
 };
 
-const openStoredFile: Handler<'files.open'> = async ({ id, reveal }, context) => {
-  const file = await fileForCaller(context, id, true);
-  const name = openNameOf(file);
-  const reveals = reveal === true || extensionOf(name) === 'apk';
-  if (!reveals) refuseRunnable(file.name, name);
+const openStoredFile: Handler<'files.open'> = async ({ id, name, reveal }, context) => {
+  const stored = await fileForCaller(context, id, true);
+  const file = { ...stored, name: name ?? stored.name };
+  const openName = openNameOf(file);
+  const reveals = reveal === true || extensionOf(openName) === 'apk';
+  if (!reveals) refuseRunnable(stored.name, file.name, openName);
   await context.services.host.openPath(await context.services.openCopies.of(file), reveals);
   return { ok: true };
 };
@@ -139,7 +140,7 @@ const uploadColleagueMedia: Handler<'files.upload'> = async (params, context) =>
   speechLimits.admit(colleague.id, bytes.length, before);
 
   const stored = await files.put(bytes, name, mime);
-  // The stored name and time may be those of somebody else who sent the same bytes.
+  // The stored time may be that of somebody else who sent the same bytes.
   const file = { ...stored, name: safeFileName(name), createdAt: clock.now() };
   if (isScreenshot) recordColleagueUpload(db, colleague.id, '', file);
   else {
@@ -154,7 +155,7 @@ const uploadFile: Handler<'files.upload'> = ({ name, mime, dataBase64 }, { servi
   if (bytes.length > uploadLimits.singleBytes) {
     throwBadRequest('Files sent this way can be at most 25 MB. Use a chunked upload.');
   }
-  return storeUpload(services, () => services.files.put(bytes, name, mime), { name });
+  return storeUpload(services, () => services.files.put(bytes, name, mime));
 };
 
 const uploadChunk: Handler<'files.uploadChunk'> = (params, context) => {
@@ -171,6 +172,9 @@ const uploadChunk: Handler<'files.uploadChunk'> = (params, context) => {
 
 const readsPath = switchPermission('read');
 const writesPath = switchPermission('write');
+/** The person's own program does what the file says: a page's scripts run in their browser, and reach the web. */
+const startsProgram: AgentNeed = ({ reveal }) =>
+  reveal === true ? 'open' : { capability: 'computer', summary: 'Open a file in its program on this PC' };
 /** With the key of the vault, all passwords can be read elsewhere. */
 const givesKeys = ({ path }: JsonObject) => isKeyFile(String(path));
 
@@ -191,7 +195,7 @@ export const registerFilesRpc = registrar(fileMethods, {
   'files.get': { agent: 'open', colleague: 'member', run: getFile },
   'files.read': { agent: 'open', colleague: 'member', run: readWholeFile },
   'files.piece': { agent: 'open', colleague: 'member', run: readFilePiece },
-  'files.open': { agent: 'open', secure: true, run: openStoredFile },
+  'files.open': { agent: startsProgram, secure: true, run: openStoredFile },
   'files.save': { agent: 'person', secure: true, run: saveStoredFile },
   'files.openPath': { agent: readsPath, secure: true, run: openPath },
 });

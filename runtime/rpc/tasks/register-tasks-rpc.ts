@@ -1,17 +1,25 @@
 import { declineFromReason } from '../../../common/blocks/answers/decline.ts';
+import { throwNotFound } from '../../../common/errors.ts';
 import { sentOf } from '../../../common/fields/fields.ts';
 import { rejectParam, rejectUnknownParams } from '../../../common/fields/params.ts';
 import { humanId } from '../../../common/ids.ts';
+import type { ParamsOf } from '../../../common/methods/methods.ts';
 import { taskMethods } from '../../../common/methods/tasks.ts';
 import { todoMethods } from '../../../common/methods/todos.ts';
+import type { Attachment } from '../../../common/records/message.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import { untilHeard } from '../../tasks/asks/answer-ask.ts';
 import type { BlockRef } from '../../tasks/asks/block-todo.ts';
 import { removeOwnTodo } from '../../tasks/asks/remove-own-todo.ts';
 import { noteTypedOn } from '../../tasks/asks/typed-answer.ts';
+import { addTaskLines, type LineRequest } from '../../tasks/quick-add/add-task-lines.ts';
 import { colleagueTask, forbidOn } from '../../tasks/work/colleague-tasks.ts';
 import { checkMoved } from '../../tasks/work/mutate-task.ts';
+import { colleagueUploaded } from '../../visibility/colleague-uploads.ts';
+import { colleagueCanSeeTask } from '../../visibility/readable-tasks.ts';
+import { taskForColleague } from '../../visibility/task-for-colleague.ts';
 import { personOfCall, requireColleague } from '../callers/who-calls.ts';
+import { readAttachments } from '../chats/messages/line-params.ts';
 import { getColleagueTask, listColleagueTasks, listColleagueTodos } from '../colleague-tasks/read-tasks.ts';
 import {
   createColleagueTask,
@@ -22,7 +30,6 @@ import {
   updateColleagueTask,
 } from '../colleague-tasks/write-tasks.ts';
 import { type Handler, registrar } from '../registrar.ts';
-import { addColleagueLine, addLine } from './add-line.ts';
 import {
   answerTaskCard,
   createTask,
@@ -95,6 +102,32 @@ const removeTodo: Handler<'todos.remove'> = ({ id }, context) => {
   removeOwnTodo(tasks, tasks.require(id).id, personOfCall(context));
   return { ok: true };
 };
+
+const addLine: Handler<'tasks.addLine'> = async (params, context) => {
+  const { services } = context;
+  const request = readLineRequest(params, await readAttachments(services, undefined, params.attachments));
+  return addTaskLines(services, request, personOfCall(context));
+};
+
+const addColleagueLine: Handler<'tasks.addLine'> = async (params, context) => {
+  const { services } = context;
+  const { id: personId } = requireColleague(context);
+  rejectUnknownParams(sentOf(params), Object.keys(params));
+  const fileOf = (fileId: string) => {
+    const upload = colleagueUploaded(services.db, personId, fileId) ?? rejectParam('attachments', 'files you uploaded');
+    const file = services.files.get(fileId);
+    return file && { ...file, ...upload };
+  };
+  const { quest } = params;
+  if (quest && !colleagueCanSeeTask(services.db, personId, { id: quest })) throwNotFound('Task', { taskId: quest });
+  const request = readLineRequest(params, await readAttachments(services, undefined, params.attachments, { fileOf }));
+  const { tasks, failed } = await addTaskLines(services, request, personId);
+  return { tasks: tasks.map((task) => taskForColleague(services, personId, task)), failed };
+};
+
+function readLineRequest({ text = '', ...rest }: ParamsOf<'tasks.addLine'>, attachments: Attachment[]): LineRequest {
+  return { ...rest, text, attachments };
+}
 
 /** Colleagues call the owner's task methods by the same names, act under their own id and see only their part. */
 export const registerTasksRpc = registrar(taskMethods, {

@@ -7,6 +7,7 @@ import { asText } from '../../../common/json.ts';
 import { voiceMethods } from '../../../common/methods/voice.ts';
 import { sttViaPlan } from '../../../common/models/routing-choice.ts';
 import { isOwnWindowOrDevice } from '../../../common/rpc.ts';
+import { joined } from '../../../common/text/wording.ts';
 import { planLoginToken } from '../../media/hearing/plan-login.ts';
 import { removeSpeechModel } from '../../media/speech/install/remove-speech-model.ts';
 import { systemLocale } from '../../storage/settings/system-locale.ts';
@@ -51,10 +52,10 @@ const retranscribe: Handler<'voice.retranscribe'> = async ({ messageId, elsewher
   }
   if (!line.meta.dictation?.failed)
     throw new OstrelError('conflict', 'This message has no failed recording to hear again.');
-  if (await services.voiceNotes.retry(line, elsewhere)) return { ok: true };
-  throw new OstrelError('unavailable', 'This recording could not be heard this time; it stays here to try again.', {
-    details,
-  });
+  const { heard, why } = await services.voiceNotes.retry(line, elsewhere);
+  if (heard) return { ok: true };
+  const text = joined(' ', ['This recording could not be heard this time; it stays here to try again.', why]);
+  throw new OstrelError('unavailable', text, { details });
 };
 
 const listLocalModels: Handler<'voice.localModels'> = (_, { services }) => services.localSpeech.models();

@@ -4,6 +4,7 @@
 import { attempt } from '../../../common/attempt.ts';
 import { asObject, type JsonObject } from '../../../common/json.ts';
 import { percentDecoded } from '../../../common/percent-decoded.ts';
+import { withoutEnd } from '../../../common/text/without-end.ts';
 import { weekMs } from '../../../common/time/durations.ts';
 import { hostAndPort, tryParseUrl } from '../../../common/web-hosts.ts';
 import { sha256Hex } from '../../../machine/encodings.ts';
@@ -85,7 +86,7 @@ export function isLinkOn(report: string, url: URL): boolean {
   // A bare word is no link but where the report of a page says so: the page may repeat what it was told.
   const named = words
     .filter((word, at) => word.includes(end) && (/[/?#]/.test(word) || words[at - 1] === '/url:'))
-    .map((word) => word.replace(/[.,;:!?]+$/, ''));
+    .map((word) => withoutEnd(word, /[.,;:!?]/));
   return named.some((word) => isSame(word) || isSame(`https://${word}`));
 }
 
@@ -117,8 +118,5 @@ function keyOf(url: URL): string {
 /** However it is spelt. */
 function plainPath(path: string): string {
   const decoded = attempt(() => decodeURIComponent(path)) ?? path;
-  return decoded
-    .toLowerCase()
-    .replace(/\/{2,}/g, '/')
-    .replace(/[/.,;:!?)\]]+$/, '');
+  return withoutEnd(decoded.toLowerCase().replace(/\/{2,}/g, '/'), /[/.,;:!?)\]]/);
 }

@@ -1,3 +1,4 @@
+import { withoutEnd } from '../../../common/text/without-end.ts';
 import type { Services } from '../../services.ts';
 import { answeredWish } from '../../turns/input/answered-line.ts';
 import { colleaguesBehind, namesOfColleagues } from '../../visibility/colleague-turn.ts';
@@ -5,7 +6,7 @@ import type { GateRequest, StepOfRun } from './gate-request.ts';
 import { OwnersOrder } from './owners-order.ts';
 import { permissionRules } from './permission-rules.ts';
 
-const addresses = /[a-z][a-z0-9+.-]*:\/\/[^\s"'<>|]+|[^\s"'<>|:,;()]+@[^\s"'<>|:,;()]+/g;
+const addresses = /[a-z][a-z0-9+.-]{0,30}:\/\/[^\s"'<>|]+|(?<![^\s"'<>|:,;()])[^\s"'<>|:,;()]+@[^\s"'<>|:,;()]+/g;
 const amounts = /\d+(?:[.,]\d+)*/g;
 
 /**
@@ -27,7 +28,7 @@ export function othersWish(
   if (behind.length > 0 && wish.people.every((id) => behind.includes(id))) return undefined;
   const factsOf = (text: string) => {
     const found = [...(text.match(addresses) ?? []), ...((capability === 'money' && text.match(amounts)) || [])];
-    return found.map((fact) => fact.replace(/[.!?]+$/, ''));
+    return found.map((fact) => withoutEnd(fact, /[.!?]/));
   };
   const facts = factsOf([summary, given].join('\n').toLowerCase());
   const order = OwnersOrder.inLines(services, wish.since);

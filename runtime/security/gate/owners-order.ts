@@ -3,6 +3,7 @@ import { isOthersWords } from '../../../common/dictation/others-words.ts';
 import { isHumanId } from '../../../common/ids.ts';
 import { isWords, type Message } from '../../../common/records/message.ts';
 import { oneLine } from '../../../common/text/cut-text.ts';
+import { withoutEnd } from '../../../common/text/without-end.ts';
 import { withWebScheme } from '../../../common/web-address.ts';
 import { tryParseUrl } from '../../../common/web-hosts.ts';
 import { registrableDomain } from '../../net/sites.ts';
@@ -136,5 +137,5 @@ function withoutQuotes(text: string): string {
 }
 
 function partsOf(words: string): string[] {
-  return words.split(/[\s"'<>(),;]+/).map((part) => part.replace(/[.!?:]+$/, ''));
+  return words.split(/[\s"'<>(),;]+/).map((part) => withoutEnd(part, /[.!?:]/));
 }

@@ -3,6 +3,7 @@
 import type { Token } from 'marked';
 import { splitMessageParts } from '../../../common/blocks/message/split-message-parts.ts';
 import { embeddedPicture, messageMarkdown } from '../../../common/markdown/message-markdown.ts';
+import { withoutEnd } from '../../../common/text/without-end.ts';
 import type { Services } from '../../services.ts';
 import { isOutsider } from '../../visibility/colleague-ids.ts';
 import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
@@ -60,7 +61,7 @@ function addressesOfBlocks(text: string): string[] {
             : '';
     return source.match(/\bhttps?:(?:\\?\/){2}[^\s"'`<>]+/gi) ?? [];
   });
-  return found.map((address) => plain(address.replaceAll('\\/', '/').replace(/[).,;:!?\\]+$/, '')));
+  return found.map((address) => plain(withoutEnd(address.replaceAll('\\/', '/'), /[).,;:!?\\]/)));
 }
 
 /** So that all of it is read as one address, wherever it stands. */

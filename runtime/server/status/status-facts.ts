@@ -1,6 +1,6 @@
 import { attempt } from '../../../common/attempt.ts';
 import type { RelayState } from '../../../common/devices/relay-state.ts';
-import { isOutOfReach, stateAt } from '../../../common/models/accounts/blocked.ts';
+import { hasRefusedKey, isOutOfReach, stateAt } from '../../../common/models/accounts/blocked.ts';
 import { accountHoldText } from '../../../common/models/accounts/hold-text.ts';
 import { serverElsewhere } from '../../../common/models/server-base-url.ts';
 import type { AccountState } from '../../../common/records/account.ts';
@@ -78,7 +78,7 @@ function engineFacts(services: Services): EngineFact[] {
     .filter(({ enabled, state }) => enabled && state !== 'disabled')
     .map((account) => ({
       name: cleanName(account.label, account.email),
-      state: stateAt(account, now),
+      state: hasRefusedKey(account) ? 'needs_login' : stateAt(account, now),
       byKey: account.auth !== 'cli',
       away: isOutOfReach(account),
       host: serverElsewhere(account),

@@ -9,7 +9,7 @@ import { groupNote, wakeForPart, wakeOrigin } from '../origin-wakes.ts';
 import type { SplitCore } from '../split-core.ts';
 import type { SplitPatch } from '../split-store.ts';
 import { mayRunAgain } from './may-run-again.ts';
-import { lacksMeans, noWorktree, waitsForAccount, waitsForPlace } from './part-texts.ts';
+import { lacksMeans, noWorktree, waitsForPlace, whyItWaits } from './part-texts.ts';
 
 /** Nothing announces some of what a part may wait for, such as the end of a usage limit. */
 const lookAgainMs = minuteMs;
@@ -157,7 +157,7 @@ export class PartRunner {
     this.#starting.set(part.id, part.agentId);
     const answer = await guardedAsync(services.log, 'split not started', start, { splitId: part.id });
     this.#starting.delete(part.id);
-    if (typeof answer === 'object') this.#hold(part, answer.cause === 'paid' ? answer.why : waitsForAccount);
+    if (typeof answer === 'object') this.#hold(part, whyItWaits(answer));
   }
 
   async #openFolder(group: SplitGroup, part: SplitPart): Promise<void> {

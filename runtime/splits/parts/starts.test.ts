@@ -123,3 +123,18 @@ test('a part that is given another model while one is chosen for it runs on that
   await next();
   expect(asked).toEqual(['check', undefined]);
 });
+
+test('a part waits for a new key, and says so', async () => {
+  const { services, origin, split, stored, next } = await benSplits();
+  const group = split(['A']);
+  await origin.end('Go');
+  const part = await next();
+  for (const { id } of services.accounts.list())
+    services.accounts.markLimited(id, services.clock.now() + 5 * minuteMs, { hold: { reason: 'key', since: 0 } });
+  await part.end(limit);
+  await settled();
+  expect(stored(group).splits[0]).toMatchObject({
+    status: 'queued',
+    error: expect.stringMatching(/^No account can run it right now \(.* has no working API key\); it starts again/),
+  });
+});

@@ -4,6 +4,7 @@ import { attempt } from '../../../common/attempt.ts';
 import { errorText } from '../../../common/errors.ts';
 import { mebibyte } from '../../../common/sizes.ts';
 import { escapeRegExp } from '../../../common/text/escape.ts';
+import { withoutEnd } from '../../../common/text/without-end.ts';
 import { isHeldFile } from '../../../machine/files/held-files.ts';
 import { readFileSync } from '../../../machine/files/open-file.ts';
 import { samePath } from '../../../machine/files/path-keys.ts';
@@ -154,7 +155,7 @@ class Mentions {
     for (let end = path.length; end > 1; end--) {
       const mayEnd = end === path.length || !/[\p{L}\p{N}\\/]/u.test(path[end] ?? '');
       if (mayEnd && existsSync(join(this.folder, path.slice(0, end)))) {
-        return join(path.slice(1, end)).replace(/[\\/]+$/, '');
+        return withoutEnd(join(path.slice(1, end)), /[\\/]/);
       }
     }
     return /^[\\/]*$/.test(path) ? '' : undefined;

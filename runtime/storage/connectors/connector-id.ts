@@ -1,5 +1,6 @@
 import { isConnectorId } from '../../../common/records/connected-app.ts';
 import { slugOf } from '../../../common/text/slug.ts';
+import { withoutEnd } from '../../../common/text/without-end.ts';
 import { sha256Hex } from '../../../machine/encodings.ts';
 
 const maxLength = 24;
@@ -27,5 +28,5 @@ function idSlug(name: string): string {
 }
 
 function cutSlug(slug: string, length: number): string {
-  return slug.slice(0, length).replace(/-+$/, '');
+  return withoutEnd(slug.slice(0, length), /-/);
 }

@@ -257,4 +257,36 @@ describe('the security section', () => {
     const store = restart();
     expect([store.get().security, store.notice()]).toEqual([undefined, refusal]);
   });
+
+  it('is the old or the new one wherever the app ends during its change, and no outside edit', async () => {
+    const { store, kv, file, text, restart } = await company();
+    const place = ['settings.security', 'applied'] as const;
+    const left: [record: unknown, file: string][] = [];
+    const leave = () => left.push([kv.get(...place), text()]);
+    const set = kv.set.bind(kv);
+    const spy = vi.spyOn(kv, 'set').mockImplementation((...row) => {
+      leave();
+      set(...row);
+      leave();
+    });
+    store.update({ security: { mode: 'secure' } });
+    spy.mockRestore();
+    const found = left.map(([record, content]) => {
+      kv.set(...place, record, 0);
+      writeFileSync(file, content);
+      const again = restart();
+      return [again.get().security?.mode, again.notice()];
+    });
+    expect(found).toEqual(found.map((_, at) => [at < 2 ? undefined : 'secure', undefined]));
+  });
+
+  it('changes only where a start will know of it', async () => {
+    const { store, kv, restart } = await company();
+    const full = vi.spyOn(kv, 'set').mockImplementation(() => {
+      throw Object.assign(new Error(), { code: 'SQLITE_FULL' });
+    });
+    expect(() => store.update({ security: { mode: 'secure' } })).toThrow('The disk is full.');
+    full.mockRestore();
+    expect([store.get().security, restart().get().security, restart().notice()]).toEqual(Array(3).fill(undefined));
+  });
 });

@@ -10,7 +10,14 @@ import { dataEntries } from '../data-entries.ts';
 import type { EventBus } from '../event-bus.ts';
 import type { KvStore } from '../kv-store.ts';
 import type { DataFolderWatcher } from '../watcher/data-folder-watcher.ts';
-import { appliedSecurity, rememberSecurity, sameSecurity, withSecurityOf } from './applied-security.ts';
+import {
+  announceSecurity,
+  appliedSecurity,
+  rememberSecurity,
+  sameSecurity,
+  securityBeforeCut,
+  withSecurityOf,
+} from './applied-security.ts';
 import { applySettingsData, type HeldSections, type SettingsProblem } from './apply-settings-data.ts';
 import { renderSettingsFile } from './file/render-settings.ts';
 import { SettingsFile } from './file/settings-file.ts';
@@ -84,9 +91,14 @@ export class SettingsStore {
     // The app's change of a section replaces the person's unapplied edit of it.
     const held = new Map([...before.held].filter(([name]) => !Object.hasOwn(patch, name)));
     const state = { settings, held, problems: before.problems.filter(({ section }) => held.has(section)) };
-    const failure = this.#write(state);
-    if (failure) throw new OstrelError('unavailable', `The settings could not be saved. ${whyNotWritten(failure)}`);
+    const failure = this.#announce(before, state) ?? this.#write(state);
+    if (failure) {
+      this.#remember(before);
+      throw new OstrelError('unavailable', `The settings could not be saved. ${whyNotWritten(failure)}`);
+    }
     this.#take(state);
+    if (!sameSecurity(settings, before.settings))
+      guarded(this.options.log, 'security section is not on the disk yet', () => this.options.kv?.toDisk());
     this.options.bus.emit('settings.updated', this.get());
     return structuredClone(settings);
   }
@@ -164,9 +176,10 @@ export class SettingsStore {
     if (dropped.length > 0) {
       this.options.log?.info('settings no longer known, left out of settings.json', { keys: dropped });
     }
-    if (!guardSecurity || (sameSecurity(settings, lastGood) && !held.has('security'))) {
-      return { settings, held, problems };
-    }
+    const { kv } = this.options;
+    const cutOff = this.#state ? undefined : kv && securityBeforeCut(kv);
+    const isOwn = [lastGood, cutOff].some((own) => own && sameSecurity(settings, own)) && !held.has('security');
+    if (!guardSecurity || isOwn) return { settings, held, problems };
     this.#file?.keepCopy();
     held.delete('security');
     return { settings: withSecurityOf(lastGood, settings), held, problems: [...problems, securityRefusal] };
@@ -182,6 +195,22 @@ export class SettingsStore {
     return this.#file?.write(renderSettingsFile(settings, this.#defaults.profile, held, details));
   }
 
+  /** Gives why the change cannot be kept. */
+  #announce(before: State, { settings }: State): unknown {
+    const { kv, clock } = this.options;
+    try {
+      if (kv) announceSecurity(kv, settings, before.settings, clock.now());
+      return undefined;
+    } catch (error) {
+      return error;
+    }
+  }
+
+  #remember({ settings }: State): void {
+    const { kv, clock, log } = this.options;
+    if (kv) guarded(log, 'security section not kept', () => rememberSecurity(kv, settings, clock.now()));
+  }
+
   #take(state: State): State {
     const { kv, clock, log } = this.options;
     const noticeBefore = this.#state && this.notice();
@@ -190,7 +219,7 @@ export class SettingsStore {
     if (detail && detail !== noticeBefore) log?.warn('settings.json not fully applied', { detail });
     if (detail !== noticeBefore) for (const listener of this.#noticeListeners) listener();
     if (kv && !state.whole) {
-      guarded(log, 'security section not kept', () => rememberSecurity(kv, state.settings, clock.now()));
+      this.#remember(state);
       guarded(log, 'last good settings not kept', () => rememberLastGood(kv, state.settings, clock.now()));
     }
     return state;

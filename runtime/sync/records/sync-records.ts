@@ -9,7 +9,6 @@ import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import { isCeo } from '../../devices/company/company-rights.ts';
 import type { NumberingResult } from '../../numbers/merge/numbering-result.ts';
 import type { Services } from '../../services.ts';
-import type { Database } from '../../storage/database.ts';
 import { canonicalHash } from '../../storage/sync-units/canonical-hash.ts';
 import { SyncUnits, staleHash } from '../../storage/sync-units/sync-units.ts';
 import { runForPc } from '../../visibility/caller.ts';
@@ -80,7 +79,6 @@ export class SyncRecords {
   #isAttached = false;
   #saidNoNumber = false;
   #self?: { peer: SyncPeer | undefined; until: number };
-  #onDisk = -1;
 
   constructor(
     readonly services: Pick<Services, 'db' | 'clock' | 'log' | 'numbers' | 'pcs' | 'sync'>,
@@ -403,10 +401,7 @@ export class SyncRecords {
 
   /** Nothing may leave this PC, or be confirmed, that a power cut could take back: others count on it. */
   toDisk(): void {
-    const { db } = this.services;
-    if (this.#onDisk === db.writes) return;
-    writeToDisk(db);
-    this.#onDisk = db.writes;
+    this.services.db.toDisk();
   }
 
   /** What a device could not store, in words for the log of both. */
@@ -453,17 +448,5 @@ export class SyncRecords {
     const freshen = () => guardedAsync(log, 'sync hashes not renewed', () => this.#freshenHashes());
     this.#stamped = this.#stamped.then(() => journal).then(freshen);
     guarded(log, 'links not told of new numbers', () => this.onRenumbered());
-  }
-}
-
-/** Most commits wait for nothing, so a power cut may take the latest back. This one waits, and takes all before it along. */
-function writeToDisk(db: Database): void {
-  db.raw.pragma('synchronous = FULL');
-  try {
-    const sql = `INSERT INTO kv (ns, key, value, updated_at) VALUES ('sync', 'on-disk', '1', 1)
-      ON CONFLICT DO UPDATE SET updated_at = updated_at + 1`;
-    db.run(sql);
-  } finally {
-    db.raw.pragma('synchronous = NORMAL');
   }
 }

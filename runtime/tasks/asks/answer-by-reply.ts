@@ -144,7 +144,7 @@ function linesBetween(
 
 function questionOf(body: string): string | undefined {
   const ask = askInChat(body);
-  return ask ? askedWords(ask) : /[^.!?？؟\n]*[?？؟]/.exec(textWithoutBlocks(body))?.[0].trim();
+  return ask ? askedWords(ask) : /(?<![^.!?？؟\n])[^.!?？؟\n]*[?？؟]/.exec(textWithoutBlocks(body))?.[0].trim();
 }
 
 /** Words alone can answer it. */

@@ -3,10 +3,11 @@ import { maxAnswerFiles } from '../../../common/chats/line-limits.ts';
 import { dropUndefined } from '../../../common/columns.ts';
 import { errorText, throwBadRequest } from '../../../common/errors.ts';
 import { isFileId } from '../../../common/ids.ts';
-import { isPlainObject, type JsonObject, ownValue } from '../../../common/json.ts';
+import { isPlainObject, type JsonObject, ownValue, trimmed } from '../../../common/json.ts';
 import { type Attachment, attachmentOf } from '../../../common/records/message.ts';
 import type { Evidence } from '../../../common/records/task.ts';
 import { appAnchor } from '../../../common/tasks/app-anchor.ts';
+import { cleanFileName } from '../../media/store/clean-file-name.ts';
 import { blockFilesOf, referencedFileIds } from '../../org/chats/files/block-files.ts';
 import type { Services } from '../../services.ts';
 
@@ -28,14 +29,24 @@ export function answerFiles(
 ): AnswerFile[] {
   const recordedMime = widget?.type === 'record' ? recordingMime(answerFields(answer).mime) : undefined;
   const ids = [...new Set(handedInIds(services, answer, widget))];
-  if (ids.length > maxAnswerFiles) throwBadRequest(`An answer can carry ${maxAnswerFiles} files.`);
-  return ids.flatMap((fileId) => {
-    const file = services.files.get(fileId);
+  const handed = ids.flatMap((id) => givenNames(answer, id).map((name) => ({ id, name })));
+  if (handed.length > maxAnswerFiles) throwBadRequest(`An answer can carry ${maxAnswerFiles} files.`);
+  return handed.flatMap(({ id, name }) => {
+    const file = services.files.get(id);
     if (!file) return [];
     const mime = recordingMime(file.mime) ?? recordedMime ?? file.mime;
-    const attachment = photos?.get(fileId) ?? attachmentOf({ ...file, id: fileId, mime });
+    const stored = photos?.get(id) ?? attachmentOf({ ...file, id, mime });
+    const attachment = name ? { ...stored, name: cleanFileName(name) } : stored;
     return dropUndefined({ attachment, path: localPath(services, attachment.fileId) });
   });
+}
+
+/** What an upload was called here. Files of the same content have one id, and each its own name. */
+function givenNames(answer: unknown, id: string): (string | undefined)[] {
+  const { files, names } = answerFields(answer);
+  if (!Array.isArray(files) || !Array.isArray(names)) return [undefined];
+  const given = files.flatMap((file, place) => (trimmed(file) === id && trimmed(names[place])) || []);
+  return given.length > 0 ? [...new Set(given)] : [undefined];
 }
 
 /** The answer as it is stored: it names what others get. */

@@ -113,6 +113,8 @@ test('answers hand in the stored files they name, and cite them', async () => {
   expect(answerFiles(services, { file: scan, mime: 'text/html' }, { type: 'record' })[0]?.attachment.mime).toBe(
     'application/pdf',
   );
+  const namesakes = answerFiles(services, { files: [scan, scan, missing], names: ['May.pdf', 'June.pdf', 'July.pdf'] });
+  expect(namesakes.map(({ attachment }) => attachment.name)).toEqual(['May.pdf', 'June.pdf']);
 
   saveBlockFiles(services, 'msg_1', 0, { ids: [take], bytes: 9 });
   const ofApp = answerFiles(services, { file: scan }, { type: 'app', messageId: 'msg_1', index: 0 });

@@ -340,6 +340,15 @@ test('a bare yes to two open questions is asked about, unless it is a reply to o
   expect(done()).toHaveLength(1);
 });
 
+test('however long the lines without a question are, the next words answer the ask above them at once', async () => {
+  const { services, ask, say, chatId } = await askingCompany();
+  ask([{ type: 'approve', action: 'Book the hotel in Oslo?', todo: true }]);
+  services.clock.advance(1);
+  for (let line = 0; line < 30; line++) ask([], 'a'.repeat(100_000));
+  say(chatId, 'Yes');
+  expect(services.tasks.todos()).toEqual([]);
+});
+
 test.each([
   // After "Order the flyers?" an agent has asked in plain words where the key is, or whether to throw the old ones away.
   ['Under the mat', 'Where is the key?', 0, false],

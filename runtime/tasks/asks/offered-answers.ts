@@ -2,6 +2,7 @@ import { yesNoOptions } from '../../../common/blocks/catalog/aliases.ts';
 import { type JsonObject, trimmed } from '../../../common/json.ts';
 import { choiceOptions } from '../../../common/tasks/cards/waiting-card.ts';
 import { isPlainYes } from '../../../common/text/plain-yes.ts';
+import { withoutEnd } from '../../../common/text/without-end.ts';
 
 /** Whether these words are one of the answers that an ask offers as buttons. */
 export function offers(widget: JsonObject | undefined, reply: string): boolean {
@@ -11,7 +12,7 @@ export function offers(widget: JsonObject | undefined, reply: string): boolean {
 
 /** Whoever dictates "No" sends "No." */
 export function spoken(words: string): string {
-  return words.toLowerCase().replace(/[\s.!,]+$/, '');
+  return withoutEnd(words.toLowerCase(), /[\s.!,]/);
 }
 
 function offeredWords({ type, options, confirmLabel }: JsonObject = {}): readonly string[] {

@@ -1,7 +1,8 @@
 import { attempt } from '../../../common/attempt.ts';
 import { dropUndefined } from '../../../common/columns.ts';
-import { errorText } from '../../../common/errors.ts';
+import { errorText, OstrelError } from '../../../common/errors.ts';
 import type { JsonObject } from '../../../common/json.ts';
+import { pcTroubleBehind, pcTroubleText } from '../../../common/pc-trouble.ts';
 import { maskStrings } from '../../../common/redaction/mask-strings.ts';
 import { brief, cutText, firstChars } from '../../../common/text/cut-text.ts';
 import { guarded } from '../../../machine/log/log.ts';
@@ -32,12 +33,13 @@ export function storedResult({ runs }: Services, key: string): ToolCallResult | 
   return ok ? textResult(output) : errorResult(output);
 }
 
-/** The two items of one call. A journal that cannot be written is logged, and stops no call. */
+/** The two items of one call. A journal that cannot be written is logged, and stops no call but one with an outside effect. */
 export class CallJournal {
   /** As it keeps them. */
   args?: JsonObject;
   #started = false;
   #pendingItemId?: string;
+  #failure: unknown;
 
   constructor(
     private readonly context: ToolContext,
@@ -45,7 +47,10 @@ export class CallJournal {
     private readonly tool?: ToolDefinition,
   ) {}
 
-  /** Written before the tool runs: a crash then leaves an outside effect pending, which start-up turns to unknown. */
+  /**
+   * Written before the tool runs: a crash then leaves an outside effect pending, which start-up turns to unknown. Where that
+   * cannot be kept, it throws, or the step would be taken again.
+   */
   start(effect?: ToolEffect): void {
     const { context, tool } = this;
     const args = this.args && withoutHidden(this.args, tool);
@@ -61,7 +66,16 @@ export class CallJournal {
       idemKey: callKey(context),
     });
     this.#started = true;
-    if (effect?.external) this.#pendingItemId = itemId;
+    if (!effect?.external) return;
+    this.#pendingItemId = itemId;
+    try {
+      if (!itemId) throw this.#failure;
+      context.services.db.toDisk();
+    } catch (error) {
+      const trouble = pcTroubleBehind(error);
+      const why = trouble ? pcTroubleText(trouble) : errorText(error);
+      throw new OstrelError('unavailable', `Not done: it could not be noted first, and might be done twice. ${why}`);
+    }
   }
 
   /** The result is masked already. A call that was refused before it started gets its first item here. */
@@ -95,6 +109,7 @@ export class CallJournal {
     try {
       return services.runs.item(runId, { ...item, name }).id;
     } catch (error) {
+      this.#failure = error;
       services.log.warn('run item not journaled', { runId, name, error: errorText(error) });
       return undefined;
     }

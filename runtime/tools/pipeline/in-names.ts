@@ -42,6 +42,6 @@ export function inNames(services: NamingNeeds, runId: string | undefined, args: 
     args: shown,
     secrets: (text) =>
       text.replace(secretHandlePattern, (handle) => nameForReader(services, runId, secretIdOf(handle) ?? '') ?? handle),
-    text: (said) => said.replace(/[\w:.-]*\w/g, (word) => names.get(word) ?? word),
+    text: (said) => said.replace(/\w(?:[\w:.-]*\w)?/g, (word) => names.get(word) ?? word),
   };
 }

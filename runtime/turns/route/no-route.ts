@@ -1,6 +1,6 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import type { ErrorData } from '../../../common/errors.ts';
-import { accountReady, coolingState } from '../../../common/models/accounts/blocked.ts';
+import { accountReady, coolingState, hasRefusedKey } from '../../../common/models/accounts/blocked.ts';
 import { isPaidUseOffError } from '../../../common/models/accounts/paid-use.ts';
 import { runnableAccounts } from '../../../common/models/accounts/runnable-accounts.ts';
 import { type AccountTrouble, closedAccount, silentService } from '../../../common/models/accounts/why-none-runs.ts';
@@ -37,7 +37,7 @@ function causeOf(error: ErrorData, accounts: readonly Account[], now: number): A
   if (silent) return silent;
   // One that is known to be broken rests too, and waiting does not mend it.
   const blocks = runnableAccounts(accounts)
-    .filter(accountReady)
+    .filter((account) => accountReady(account) && !hasRefusedKey(account))
     .flatMap((account) => coolingState(account, now) ?? []);
   if (blocks.some((block) => shortPause(block, now) && block.until - now <= 5 * minuteMs)) return { cause: 'resting' };
   return closedAccount(accounts) ?? { cause: 'noModel' };

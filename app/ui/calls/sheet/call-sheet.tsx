@@ -1,9 +1,13 @@
 import { useState } from 'preact/hooks';
+import type { VoiceEngineId } from '../../../../common/records/voice-offer.ts';
 import { listText } from '../../../../common/text/present-texts.ts';
 import { Button } from '../../controls/button.tsx';
+import { classes } from '../../controls/classes.ts';
 import { useBusyAction } from '../../controls/hooks/use-busy-action.ts';
 import { useLoad } from '../../controls/hooks/use-load.ts';
 import { Icon } from '../../controls/icon.tsx';
+import { usePopover } from '../../controls/layers/use-popover.ts';
+import { Menu } from '../../controls/menus/menu.tsx';
 import { chatPartner, isWithPerson } from '../../data/chats/chat-members.ts';
 import type { Chat } from '../../data/chats/chat-store.ts';
 import { chatTitle } from '../../data/chats/chat-title.ts';
@@ -13,11 +17,10 @@ import { canCall } from '../../foundation/link/session.ts';
 import { goTo, route } from '../../foundation/routes/router.ts';
 import { AudioLine } from '../audio/audio-line.tsx';
 import { openCall } from '../page/calls-page-actions.ts';
-import { callEngines, nextVoice } from '../state/call-engines.ts';
+import { type CallEngines, callEngines, chosenVoiceEngine, nextVoice, setVoiceEngine } from '../state/call-engines.ts';
 import { demoCalls } from '../state/demo-mark.ts';
 import { startCall } from '../state/start-call.ts';
 import { CallAvatar } from './call-avatar.tsx';
-import { EngineLine } from './engine-line.tsx';
 import { MemberPicker } from './member-picker.tsx';
 import { PickRow } from './member-row.tsx';
 import { callMemberRows } from './member-rows.ts';
@@ -129,5 +132,49 @@ function DeafNote({ why }: { why: string }) {
         </button>
       )}
     </p>
+  );
+}
+
+/** The voice that the call will have, and the others. */
+function EngineLine({ engines, auto }: CallEngines) {
+  const { button, popover } = usePopover();
+  const picked = chosenVoiceEngine.value;
+  const isAuto = picked === undefined;
+  const chosen = engines.find(({ id }) => id === (picked ?? auto));
+  const pick = (engine?: VoiceEngineId) => void setVoiceEngine(engine);
+  const title = 'Voice for this call';
+  const items = engines.map(({ id, label, available, why }) => ({
+    label,
+    description: available ? (id === auto ? 'Auto picks this one' : undefined) : (why ?? 'Not available now'),
+    checked: !isAuto && id === picked,
+    disabled: !available,
+    onSelect: () => pick(id),
+  }));
+  const byItself = {
+    label: 'Auto',
+    description: 'The first that can run (Settings → Calls)',
+    checked: isAuto,
+    onSelect: () => pick(),
+  };
+  return (
+    <>
+      <Button
+        variant="ghost"
+        icon="sparkle"
+        class={classes(chosen?.paid === 'api' && 'paid')}
+        disabled={!canCall('settings.update')}
+        {...button}
+      >
+        <span class="ellipsis">{chosen ? `Voice: ${chosen.label}` : 'No voice can run now'}</span>
+        <Icon name="caret-down" size={12} />
+      </Button>
+      <Menu
+        {...popover}
+        label={title}
+        placement="top-start"
+        width={320}
+        sections={[{ title, items }, { items: [byItself] }]}
+      />
+    </>
   );
 }

@@ -2,6 +2,9 @@ import { type ComponentChild, render } from 'preact';
 import { LazyTaskChip } from '../../tasks/chip/lazy-task-chip.ts';
 import { CodeView } from './code-view.tsx';
 
+/** A text may be nothing but numbers that look like tasks. What stands behind so many stays as it was written. */
+const mostViews = 300;
+
 interface Block {
   html: string;
   node: ChildNode;
@@ -23,11 +26,13 @@ export class MarkdownContent {
     const changed = nodes.findIndex((node, index) => sourceOf(node) !== this.#blocks[index]?.html);
     this.clear(changed < 0 ? nodes.length : changed);
     const inControl = container.closest('button, label') !== null;
+    let room = mostViews - this.#blocks.flatMap(({ hosts }) => hosts).length;
     for (const node of nodes.slice(this.#blocks.length)) {
       const source = sourceOf(node);
       const holder = document.createDocumentFragment();
       holder.append(node);
-      const hosts = inControl ? unlink(holder) : mountViews(holder);
+      const hosts = inControl ? unlink(holder) : mountViews(holder, room);
+      room -= hosts.length;
       this.#blocks.push({ html: source, node: holder.firstChild ?? node, hosts });
       container.append(holder);
     }
@@ -46,7 +51,7 @@ function sourceOf(node: ChildNode): string {
 }
 
 /** Code inside lists and quotes gets the same view as a fence of its own, and a task's id becomes its chip. */
-function mountViews(within: ParentNode): Element[] {
+function mountViews(within: ParentNode, most: number): Element[] {
   // A wide one is scrolled by the keyboard too.
   for (const table of within.querySelectorAll('table')) table.tabIndex = 0;
   const mount = (place: Element, tag: string, view: ComponentChild) => {
@@ -55,7 +60,7 @@ function mountViews(within: ParentNode): Element[] {
     render(view, host);
     return host;
   };
-  return [...within.querySelectorAll<HTMLElement>('pre, [data-task]')].map((place) => {
+  return [...within.querySelectorAll<HTMLElement>('pre, [data-task]')].slice(0, most).map((place) => {
     const id = place.dataset.task;
     if (id) return mount(place, 'span', <LazyTaskChip id={id} text={id} />);
     return mount(place, 'div', <CodeView code={place.textContent.replace(/\n$/, '')} />);

@@ -17,7 +17,7 @@ import { useMediaFacts } from './use-media-facts.ts';
 interface ComposerAttachmentsProps {
   attachments: readonly Attachment[];
   uploading?: readonly RunningUpload[];
-  onRemove(fileId: string): void;
+  onRemove(file: Attachment): void;
   /** Puts the words of a dictation in its place. */
   onTranscribe?(recording: Attachment): Promise<unknown>;
 }
@@ -30,7 +30,7 @@ export function ComposerAttachments(props: ComposerAttachmentsProps) {
   return (
     <div class="file-chips">
       {attachments.map((file) => {
-        const chip = { key: file.fileId, attachment: file, onRemove: () => void remove(file, onRemove) };
+        const chip = { key: file.fileId + file.name, attachment: file, onRemove: () => void remove(file, onRemove) };
         const isSound = isAudioAttachment(file, factsOf(file.fileId)?.kind);
         return isSound ? <ComposerAudioChip {...chip} onTranscribe={onTranscribe} /> : <FileChip {...chip} />;
       })}
@@ -46,8 +46,8 @@ export function ComposerAttachments(props: ComposerAttachmentsProps) {
   );
 }
 
-async function remove(file: Attachment, onRemove: (fileId: string) => void): Promise<void> {
-  onRemove(file.fileId);
+async function remove(file: Attachment, onRemove: (file: Attachment) => void): Promise<void> {
+  onRemove(file);
   const held = heldRecordingId(file.fileId);
   if (held) await (await import('../../voice/takes/page-takes.ts')).heldRecordings.drop(held);
 }

@@ -31,19 +31,19 @@ export function MessageAttachments({ attachments, line }: { attachments: readonl
       {images.length > 0 && (
         <div class="file-chips">
           {images.map((file) => (
-            <ImageThumb key={file.fileId} attachment={file} />
+            <ImageThumb key={file.fileId + file.name} attachment={file} />
           ))}
         </div>
       )}
       {sounds.map((file) => (
-        <AudioAttachment key={file.fileId} attachment={file}>
+        <AudioAttachment key={file.fileId + file.name} attachment={file}>
           {line && file.fileId === unheard && <RetranscribeButton line={line} />}
         </AudioAttachment>
       ))}
       {others.length > 0 && (
         <div class="file-chips">
           {others.map((file) => (
-            <FileChip key={file.fileId} attachment={file} />
+            <FileChip key={file.fileId + file.name} attachment={file} />
           ))}
         </div>
       )}

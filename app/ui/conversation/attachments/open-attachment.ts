@@ -47,14 +47,20 @@ async function openStoredFile({ fileId: id, ...file }: Attachment): Promise<void
   if (openingFiles.peek().includes(id)) return;
   openingFiles.value = [...openingFiles.peek(), id];
   await runOrNotify<unknown>(
-    () => (isPcWindow ? rpc.call('files.open', { id }) : fetchAsked(id).then(() => saveStoredFile({ id, ...file }))),
+    () =>
+      isPcWindow
+        ? rpc.call('files.open', { id, name: file.name || undefined })
+        : fetchAsked(id).then(() => saveStoredFile({ id, ...file })),
     'Could not open file',
   );
   openingFiles.value = openingFiles.peek().filter((other) => other !== id);
 }
 
-export async function showFileInFolder({ fileId }: Attachment): Promise<void> {
-  await runOrNotify(() => rpc.call('files.open', { id: fileId, reveal: true }), 'Could not show the file');
+export async function showFileInFolder({ fileId: id, name }: Attachment): Promise<void> {
+  await runOrNotify(
+    () => rpc.call('files.open', { id, name: name || undefined, reveal: true }),
+    'Could not show the file',
+  );
 }
 
 function showsInPane({ mime, name }: Attachment): boolean {

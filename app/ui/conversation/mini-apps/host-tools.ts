@@ -92,7 +92,7 @@ async function uploadAppFile(block: { messageId: string; blockIndex: number }, {
       failedWith(error, 'unavailable') ? register() : Promise.reject(error),
     );
     Object.assign(held, { count, bytes });
-    return toolResult({ fileId: file.id, name: file.name, mime: file.mime, size: file.size });
+    return toolResult({ fileId: file.id, name, mime: file.mime, size: file.size });
   } catch (error) {
     if (stored) {
       const { count, bytes } = errorDetails(error);

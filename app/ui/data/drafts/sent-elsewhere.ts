@@ -2,6 +2,7 @@
 // composer, or it would go out a second time.
 
 import { isLineOfDraft, sentMark } from '../../../../common/chats/draft-line.ts';
+import { isSentIn } from '../../../../common/records/message.ts';
 import { isOwnLine, isSending, type Line, newestSeq } from '../lines/line.ts';
 import { linesLoaded, linesOf } from '../lines/lines-store.ts';
 import type { Draft } from './draft.ts';
@@ -53,8 +54,7 @@ export function restOf(draft: Words, sent: Words): Words | undefined {
   const rest = text.slice(words.length);
   const goesOnInWord = words !== '' && /^[\p{L}\p{N}]/u.test(rest);
   if (!text.startsWith(words) || goesOnInWord) return undefined;
-  const isSent = ({ fileId }: Words['attachments'][number]) => sent.attachments.some((file) => file.fileId === fileId);
-  const attachments = draft.attachments.filter((file) => !isSent(file));
+  const attachments = draft.attachments.filter((file) => !isSentIn(sent.attachments, file));
   const isOther = !words && attachments.length === draft.attachments.length;
   return isOther ? undefined : { text: rest.trimStart(), attachments };
 }

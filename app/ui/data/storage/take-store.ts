@@ -4,7 +4,7 @@ import { SerialQueue } from '../../../../common/serial-queue.ts';
 import { mebibyte } from '../../../../common/sizes.ts';
 import { secondMs, weekMs } from '../../../../common/time/durations.ts';
 import { holdLock } from '../../foundation/storage/hold-lock.ts';
-import { idbKv, kvEntries, kvRemoveAll, kvSetAll } from '../../foundation/storage/idb-kv.ts';
+import { idbKv, kvEntries, kvHolds, kvRemoveAll, kvSetAll } from '../../foundation/storage/idb-kv.ts';
 import { hasPlaceEnded } from './take-places.ts';
 import { unstoredTakes } from './unstored-takes.ts';
 
@@ -67,6 +67,17 @@ export class KeptTake {
       take.#letGo();
     }
     return undefined;
+  }
+
+  /** Whoever has it under their hands. */
+  static async isThere(draftKey: string): Promise<boolean> {
+    const isUnstored = [...unstoredTakes].some((take) => take.draftKey === draftKey);
+    return isUnstored || (await kvHolds(headsOf(draftKey)))[0] === true;
+  }
+
+  static async dropAll(draftKey: string): Promise<void> {
+    for (const take of unstoredTakes) if (take.draftKey === draftKey) unstoredTakes.delete(take);
+    for (const entry of await kvEntries(headsOf(draftKey))) await dropStored(entry);
   }
 
   get parts(): readonly Blob[] {
@@ -148,6 +159,10 @@ async function dropEnded(): Promise<void> {
     const { id, at } = asObject(head);
     if (Date.now() - (asNumber(at) ?? 0) <= weekMs) continue;
     const draftKey = key.slice('take:'.length, -`:${asText(id)}`.length);
-    if (await hasPlaceEnded(draftKey)) await kvRemoveAll(partsOf(asText(id)), key);
+    if (await hasPlaceEnded(draftKey)) await dropStored([key, head]);
   }
+}
+
+async function dropStored([key, head]: [string, unknown]): Promise<void> {
+  await kvRemoveAll(partsOf(asText(asObject(head).id)), key);
 }

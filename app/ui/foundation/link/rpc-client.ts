@@ -11,11 +11,8 @@ import { minuteMs } from '../../../../common/time/durations.ts';
 import { unrefTimers } from '../../../../common/time/timers.ts';
 import { isPcWindow } from '../platform.ts';
 import type { Refusal } from './access-mark.ts';
-import { HeldTopics, topicBatches } from './held-topics.ts';
-import { Listeners } from './listeners.ts';
 import { lostAnswers } from './lost-answers.ts';
 import type { PageEvents } from './page-events.ts';
-import { RequestQueue } from './request-queue.ts';
 import { isPassingFailure, linkLost, RpcError } from './rpc-error.ts';
 import { pressOf } from './unanswered-presses.ts';
 
@@ -238,4 +235,84 @@ export class RpcClient {
 function checkSize(request: RpcRequest): void {
   if (new TextEncoder().encode(JSON.stringify(request)).length <= maxRequestBytes) return;
   throw new RpcError({ code: 'bad_request', message: 'This is too large to send.' });
+}
+
+const limitMs = 8000;
+
+/** What waits for the link to open, each entry for a limited time. */
+class RequestQueue<Request> {
+  readonly #timers = new Map<Request, ReturnType<typeof setTimeout> | undefined>();
+
+  /** Without `onExpiry` the entry has no limit; else its time runs from `since`. */
+  add(request: Request, onExpiry?: () => void, since = Date.now()): void {
+    const expire = () => {
+      this.#timers.delete(request);
+      onExpiry?.();
+    };
+    this.#timers.set(request, onExpiry && setTimeout(expire, since + limitMs - Date.now()));
+  }
+
+  /** All entries, in the order they were added. */
+  take(): Request[] {
+    const requests = [...this.#timers.keys()];
+    for (const timer of this.#timers.values()) clearTimeout(timer);
+    this.#timers.clear();
+    return requests;
+  }
+}
+
+/** The fewest that the runtime takes in one call from any caller of the page. */
+const topicsPerCall = 40;
+
+/** Counts the holders of each topic, since several views hear the same one without knowing of each other. */
+class HeldTopics {
+  readonly #holders = new Map<string, number>();
+
+  get all(): string[] {
+    return [...this.#holders.keys()];
+  }
+
+  /** Gives the topics that nobody held before. */
+  hold(topics: readonly string[]): string[] {
+    return topics.filter((topic) => {
+      const holders = this.#holders.get(topic) ?? 0;
+      this.#holders.set(topic, holders + 1);
+      return holders === 0;
+    });
+  }
+
+  /** Gives the topics that nobody holds any more. */
+  release(topics: readonly string[]): string[] {
+    return topics.filter((topic) => {
+      const holders = this.#holders.get(topic) ?? 0;
+      if (holders > 1) this.#holders.set(topic, holders - 1);
+      return holders === 1 && this.#holders.delete(topic);
+    });
+  }
+}
+
+function topicBatches(topics: readonly string[]): string[][] {
+  const count = Math.ceil(topics.length / topicsPerCall);
+  return Array.from({ length: count }, (_, nth) => topics.slice(nth * topicsPerCall, (nth + 1) * topicsPerCall));
+}
+
+/** Listeners by name. They run in the order added, and one that throws does not stop the others. */
+class Listeners {
+  readonly #byName = new Map<string, Set<(data: never) => void>>();
+
+  add(name: string, listener: (data: never) => void): () => void {
+    const listeners = this.#byName.get(name) ?? new Set();
+    this.#byName.set(name, listeners.add(listener));
+    return () => void listeners.delete(listener);
+  }
+
+  tell(name: string, data?: unknown): void {
+    for (const listener of [...(this.#byName.get(name) ?? [])]) {
+      try {
+        listener(data as never);
+      } catch (error) {
+        console.error(`[rpc] listener for ${name} failed`, error);
+      }
+    }
+  }
 }

@@ -1,6 +1,9 @@
 import { chatKind } from '../../../../common/chats/chat-kind.ts';
+import type { CallScope } from '../../../../common/methods/calls.ts';
+import { whoSpeaksLine } from '../../calls/sheet/sheet-texts.ts';
 import { runOrNotify } from '../../controls/notices/toasts.ts';
 import { chatList, currentChatId } from '../../data/chats/chat-store.ts';
+import { ownAgentList } from '../../data/company-pcs.ts';
 import { chatNames } from '../../data/namesakes.ts';
 import { activeAgentList } from '../../data/organisation.ts';
 import { feedbackAvailable } from '../../feedback/feedback-receiver.ts';
@@ -15,7 +18,7 @@ import { allowedPages, type SettingsPage } from '../../settings/settings-pages.t
 import { openTour } from '../../tour/open-tour.ts';
 import { showTour, tourChat } from '../../tour/spotlight/show-tour.ts';
 import { toggleSidebar } from '../desktop/frame-layout.ts';
-import { canStartChats, startNewChat } from '../overlays/overlays.ts';
+import { canStartChats, lazyOverlays, startNewChat } from '../overlays/overlays.ts';
 import { showsShortcuts } from '../shortcuts/app-shortcuts.ts';
 import { areaTitles, isOffered } from '../views/areas.ts';
 import { workSwitch } from '../work-switch.ts';
@@ -24,7 +27,7 @@ import { canRestartSetup, restartSetup } from './restart-setup.ts';
 
 /** Everything the person can jump to or start. The order decides among equal matches. */
 export function paletteEntries(): PaletteEntry[] {
-  return [...actionEntries(), ...chatEntries(), ...agentEntries(), ...settingsEntries()];
+  return [...actionEntries(), ...callEntries(), ...chatEntries(), ...agentEntries(), ...settingsEntries()];
 }
 
 /** The pages that hold the query's words; each opens with the search still on. */
@@ -81,6 +84,29 @@ function actionEntries(): PaletteEntry[] {
 /** The palette's own code comes right behind the first screen, and waits for no form. */
 async function openFeedback(): Promise<void> {
   await (await import('../../feedback/form/open-feedback.ts')).openFeedbackForm();
+}
+
+function callEntries(): PaletteEntry[] {
+  const agents = ownAgentList.value;
+  if (!lazyOverlays.calls.open() || agents.length === 0) return [];
+  const entry = (id: string, label: string, hint: string | undefined, scope: CallScope): PaletteEntry => ({
+    id: `k:${id}`,
+    group: 'Calls',
+    label,
+    hint,
+    icon: 'phone',
+    run: () => runOrNotify(() => call(scope), 'Call not started'),
+  });
+  return [
+    entry('everyone', 'Call everyone', whoSpeaksLine(agents.length, 0), { kind: 'system' }),
+    ...agents.map(({ id, name, role }) => entry(id, `Call ${name}`, role, { kind: 'pick', members: [id] })),
+  ];
+}
+
+async function call(scope: CallScope): Promise<void> {
+  const { startCall } = await import('../../calls/state/start-call.ts');
+  const chatId = await startCall({ conversationId: '', scope });
+  if (chatId) goTo.chat(chatId);
 }
 
 function chatEntries(): PaletteEntry[] {

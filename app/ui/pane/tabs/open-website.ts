@@ -2,8 +2,8 @@ import { newId } from '../../../../common/ids.ts';
 import { remoteTabId } from '../../../../common/records/side-tabs.ts';
 import { isHere, tellBrowser, websitePc, windowBrowser } from '../websites/websites-here.ts';
 import { goToTab, turnToWebsite } from '../websites/where-hands-are.ts';
-import { openPane, type TabPlace } from './open-pane.ts';
-import { changeSpace, shownTab, spaceOfTab, tabsOf } from './tab-store.ts';
+import { openPane, revealPane, type TabPlace } from './open-pane.ts';
+import { changeSpace, shownTab, showTab, spaceOfTab, tabsOf } from './tab-store.ts';
 import { tabAddress } from './tab-titles.ts';
 import { keepWholeAddress } from './whole-addresses.ts';
 
@@ -24,6 +24,16 @@ export function openWebsite(url: string, where: TabPlace = {}): string | undefin
   if (!windowBrowser) return undefined;
   void loadNew(tab, url, remoteTabId(device, tab));
   return tab;
+}
+
+/** The tab of a website is found again, however often its link is followed. */
+export function openLinkedWebsite(url: string, space: string): void {
+  const addresses = [url, new URL(url).href];
+  const open = tabsOf(space).find((tab) => tab.kind === 'remote' && addresses.includes(tabAddress(tab)));
+  if (open) {
+    showTab(open.id, space);
+    revealPane(space);
+  } else openWebsite(url, { space });
 }
 
 /** The person has asked for it. */

@@ -2,10 +2,10 @@ import { useLayoutEffect, useRef, useState } from 'preact/hooks';
 import { errorText } from '../../../../common/errors.ts';
 import type { RecordingLog, SecretInfo } from '../../../../common/records/secret.ts';
 import { presentTexts } from '../../../../common/text/present-texts.ts';
-import { maxSecretName, maxSecretPurpose } from '../../../../common/written-limits.ts';
+import { maxSecretFieldName, maxSecretName, maxSecretPurpose } from '../../../../common/written-limits.ts';
 import { Button } from '../../controls/button.tsx';
 import { Field } from '../../controls/fields/field.tsx';
-import { TextArea, TextField } from '../../controls/fields/text-field.tsx';
+import { TextArea, TextField, TextInput } from '../../controls/fields/text-field.tsx';
 import { useBusyAction } from '../../controls/hooks/use-busy-action.ts';
 import { useDraftText } from '../../controls/hooks/use-draft.ts';
 import { useLoad } from '../../controls/hooks/use-load.ts';
@@ -13,11 +13,19 @@ import { DialogActions } from '../../controls/layers/dialog-actions.tsx';
 import { Select } from '../../controls/select/select.tsx';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { storedEncrypted } from '../secret-band-foot.tsx';
-import { SecretField } from '../secret-input.tsx';
-import { secretKindOptions } from '../secret-labels.ts';
-import { type FormTarget, formOfKind, type SecretFormState, startingForm } from './form-state.ts';
+import { SecretField, SecretInput } from '../secret-input.tsx';
+import { fieldKindOptions, fieldLabel, secretKindOptions } from '../secret-labels.ts';
+import {
+  blankField,
+  type FormTarget,
+  formOfKind,
+  type GroupField,
+  type GroupForm,
+  maxGroupFields,
+  type SecretFormState,
+  startingForm,
+} from './form-state.ts';
 import { formProblem, saveForm } from './save-form.ts';
-import { SecretGroupFields } from './secret-group-fields.tsx';
 
 const actionLabels = { record: 'Recorded', replay: 'Entered', refused: 'Refused', approved: 'Allowed again' };
 
@@ -149,4 +157,107 @@ function InputRecordingLog({ id }: { id: string }) {
 function logLine({ at, action, agent, result }: RecordingLog): string {
   const time = new Date(at).toLocaleString(undefined, { dateStyle: 'short', timeStyle: 'short' });
   return presentTexts([time, actionLabels[action] ?? action, agent, result]).join(' · ');
+}
+
+function SecretGroupFields({ form, onChange }: { form: GroupForm; onChange(form: GroupForm): void }) {
+  const { kind, fields } = form;
+  const setFields = (next: GroupField[]) => onChange({ ...form, fields: next });
+  return (
+    <>
+      {fields.map((field, index) => (
+        <GroupFieldRow
+          key={field.key}
+          entry={field}
+          number={index + 1}
+          onChange={(changes) => setFields(fields.with(index, { ...field, ...changes }))}
+          onDrop={fields.length > 1 ? () => setFields(fields.toSpliced(index, 1)) : undefined}
+        />
+      ))}
+      {kind === 'other' && fields.length < maxGroupFields && (
+        <div>
+          <Button icon="plus" onClick={() => setFields([...fields, blankField()])}>
+            Add field
+          </Button>
+        </div>
+      )}
+    </>
+  );
+}
+
+interface GroupFieldRowProps {
+  entry: GroupField;
+  number: number;
+  onChange(changes: Partial<GroupField>): void;
+  onDrop?(): void;
+}
+
+function GroupFieldRow({ entry, number, onChange, onDrop }: GroupFieldRowProps) {
+  const { id, template, removed, field, kind, value } = entry;
+  const hint = fieldHint(entry);
+  const input = {
+    masked: kind !== 'text',
+    disabled: removed,
+    value: removed ? '' : value,
+    placeholder: valuePlaceholder(entry),
+    onChange: (typed: string) => onChange({ value: typed }),
+  };
+
+  if (id || template) {
+    const label = fieldLabel(field);
+    const toggle = removed ? 'Keep' : 'Remove';
+    return (
+      <Field label={label} hint={hint}>
+        {(control) => (
+          <div class="line">
+            <SecretInput {...control} {...input} />
+            {id && (
+              <Button large aria-label={`${toggle} ${label}`} onClick={() => onChange({ removed: !removed })}>
+                {toggle}
+              </Button>
+            )}
+          </div>
+        )}
+      </Field>
+    );
+  }
+  return (
+    <div class="field">
+      <div class="line">
+        <TextInput
+          aria-label={`Field ${number} name`}
+          placeholder="Field name"
+          maxChars={maxSecretFieldName}
+          value={field}
+          onChange={(typed) => onChange({ field: typed })}
+        />
+        <Select
+          label={`Field ${number} type`}
+          value={kind}
+          options={fieldKindOptions}
+          onChange={(chosen) => onChange({ kind: chosen })}
+        />
+      </div>
+      <div class="line">
+        <SecretInput aria-label={`Field ${number} value`} {...input} placeholder="Value" />
+        {onDrop && (
+          <Button large aria-label={`Remove field ${number}`} onClick={onDrop}>
+            Remove
+          </Button>
+        )}
+      </div>
+      {hint && <small>{hint}</small>}
+    </div>
+  );
+}
+
+function valuePlaceholder({ id, unreadable, removed }: GroupField): string | undefined {
+  if (!id) return undefined;
+  if (removed) return 'Removed on save';
+  return unreadable ? 'Re-enter the value' : 'Empty keeps the stored value';
+}
+
+function fieldHint({ field, kind }: GroupField): string | undefined {
+  if (kind === 'totp')
+    return 'Optional. The otpauth:// link or the key shown under "enter key manually". Agents then fill the current code.';
+  return field === 'cvc' ? 'Stays encrypted; agents only get a handle' : undefined;
 }

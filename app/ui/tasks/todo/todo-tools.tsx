@@ -13,6 +13,7 @@ import { useBusyAction } from '../../controls/hooks/use-busy-action.ts';
 import { useDraftText } from '../../controls/hooks/use-draft.ts';
 import { useLoad } from '../../controls/hooks/use-load.ts';
 import { Spinner } from '../../controls/spinner.tsx';
+import { answerKey } from '../../conversation/blocks/asks/receipts.ts';
 import { MiniAppFrame } from '../../conversation/mini-apps/mini-app-frame.tsx';
 import { press } from '../../conversation/outbox/press.ts';
 import { showMessage } from '../../conversation/show-message.ts';
@@ -77,6 +78,10 @@ function DeclineForm({ task }: { task: Task }) {
     const params = { id: task.id, reason: reason.text.trim(), clientId: newId('up') };
     const call = { method: 'todos.decline', params } as const;
     await run(async () => {
+      if (task.widget?.type === 'record') {
+        const { giveUpRecording } = await import('../../voice/recordings/give-up-recording.ts');
+        if (!(await giveUpRecording(answerKey({ kind: 'task', taskId: task.id })))) return;
+      }
       const declined = await press(call, { task, title: task.title });
       if (declined) putTask(declined);
       end();

@@ -73,8 +73,10 @@ export async function archiveAgent(agent: Agent): Promise<void> {
   }, 'Could not archive');
 }
 
-export async function restoreAgent({ id }: Agent): Promise<void> {
-  await runOrNotify(() => rpc.call('agents.restore', { id }).then(putAgent), 'Could not restore');
+export async function restoreAgent({ id, name }: Agent): Promise<void> {
+  const back = await runOrNotify(() => rpc.call('agents.restore', { id }).then(putAgent), 'Could not restore');
+  if (back && back.name !== name)
+    showToast({ title: `${name} is now called ${back.name}`, body: 'Its name was taken.' });
 }
 
 /** What becomes of an agent's open work, of what it has planned, and of its mailboxes, once it is archived. */

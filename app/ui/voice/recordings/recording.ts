@@ -2,6 +2,8 @@ import { signal } from '@preact/signals';
 import { clamp } from '../../../../common/clamp.ts';
 import { uploadLimits } from '../../../../common/methods/files.ts';
 import { mebibyte } from '../../../../common/sizes.ts';
+import { pcmRate } from '../../../../common/sound/pcm.ts';
+import { wavHead } from '../../../../common/sound/wav.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
 import { showToast } from '../../controls/notices/toasts.ts';
 import { KeptTake } from '../../data/storage/take-store.ts';
@@ -11,10 +13,10 @@ import { captureErrorText } from '../devices/capture-error-text.ts';
 import { type DeviceChoice, DeviceChooser } from '../devices/device-chooser.ts';
 import { openRecordingStream, stopTracks } from '../devices/open-recording-stream.ts';
 import type { CameraFacing, RecordingKind } from '../devices/recording-kind.ts';
-import { finishTake } from './finish-take.ts';
+import { finishWebm } from './finish-webm.ts';
 import { setOpen, setRunning } from './open-recordings.ts';
 import { holdRecording } from './tell-of-recordings.ts';
-import { type StreamRecorder, WavRecorder } from './wav-recorder.ts';
+import { pcmType, type StreamRecorder, WavRecorder } from './wav-recorder.ts';
 
 const tickMs = 500;
 const deliveryMs = secondMs;
@@ -352,7 +354,7 @@ export class Recording {
     const isHeld = draftKey !== undefined && (state === 'recording' || (state === 'recorded' && take !== undefined));
     if (isHeld === (this.#release !== undefined)) return;
     this.#release?.();
-    this.#release = isHeld ? holdRecording(draftKey) : undefined;
+    this.#release = isHeld ? holdRecording({ draftKey, discard: this.discard }) : undefined;
   }
 }
 
@@ -399,4 +401,17 @@ async function mediaSeconds(file: Blob): Promise<number> {
     player.removeAttribute('src');
     URL.revokeObjectURL(url);
   }
+}
+
+/** Makes one file of a recording's parts, however it ended, which can be played and sought in. */
+async function finishTake({ parts, mime, seconds }: KeptTake): Promise<{ blob: Blob; seconds: number }> {
+  const [first] = parts;
+  if (first instanceof File) return { blob: first, seconds };
+  const blob = new Blob([...parts], { type: mime });
+  if (first?.type.startsWith(pcmType)) {
+    const rate = pcmRate(first.type);
+    return { blob: new Blob([wavHead(blob.size, rate), blob], { type: mime }), seconds: blob.size / 2 / rate };
+  }
+  const finished = mime.includes('webm') ? await finishWebm(blob) : { blob };
+  return { blob: finished.blob, seconds: finished.seconds ?? seconds };
 }

@@ -1,4 +1,5 @@
 import { soundKey } from '../../../../common/dictation/sound-key.ts';
+import { withoutEnd } from '../../../../common/text/without-end.ts';
 
 /** Common words that sound like names. */
 const noNames = new Set(
@@ -55,7 +56,5 @@ function fold(text: string): string {
 
 /** Without the mark of a genitive: "Ben's". */
 function foldWord(word: string): string {
-  return fold(word)
-    .replace(/['’-]+$/, '')
-    .replace(/['’]s$/, '');
+  return withoutEnd(fold(word), /['’-]/).replace(/['’]s$/, '');
 }

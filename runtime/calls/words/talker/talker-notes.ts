@@ -3,6 +3,7 @@ import type { CallRole, LiveCallState } from '../../../../common/records/call.ts
 import type { Message } from '../../../../common/records/message.ts';
 import { brief, capitalized, countOf, firstChars } from '../../../../common/text/cut-text.ts';
 import { inQuotes } from '../../../../common/text/in-quotes.ts';
+import { withoutEnd } from '../../../../common/text/without-end.ts';
 import { asLines } from '../../../../common/text/wording.ts';
 import { lookUp } from '../../../org/agent-texts/look-up.ts';
 import type { Services } from '../../../services.ts';
@@ -86,7 +87,7 @@ export function typedText(services: Services, { authorId, body }: PersonLine): s
 }
 
 export function stepDoneText(services: Services, agentId: string, summary: string): string {
-  const done = brief(services.secrets.redact(summary), noteChars).replace(/[. ]+$/, '');
+  const done = withoutEnd(brief(services.secrets.redact(summary), noteChars), /[. ]/);
   return `My own work (${nameOf(services, agentId)}) just finished a step: ${done}. What of it the person is waiting for and has not heard yet I say briefly; the rest I keep for when it fits.`;
 }
 

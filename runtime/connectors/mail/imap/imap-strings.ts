@@ -1,3 +1,5 @@
+import { withoutEnd } from '../../../../common/text/without-end.ts';
+
 const printableAscii = /^[\x20-\x7e]*$/;
 
 /** A piece of a command: words that go as they are, or bytes that go as a literal. */
@@ -17,7 +19,7 @@ export function folderNameArg(name: string): CommandPart {
 export function encodeFolderName(name: string): string {
   return name
     .replaceAll('&', '&-')
-    .replace(/[^\x20-\x7e]+/g, (run) => `&${base64Of(run).replace(/=+$/, '').replaceAll('/', ',')}-`);
+    .replace(/[^\x20-\x7e]+/g, (run) => `&${withoutEnd(base64Of(run), /=/).replaceAll('/', ',')}-`);
 }
 
 export function decodeFolderName(name: string): string {

@@ -1,4 +1,5 @@
 import { SerialQueue } from '../../../../common/serial-queue.ts';
+import { withoutEnd } from '../../../../common/text/without-end.ts';
 import { type Clock, systemClock } from '../../../../common/time/clock.ts';
 import { minuteMs } from '../../../../common/time/durations.ts';
 import { clockTime } from '../../../../common/time/format-time.ts';
@@ -79,7 +80,7 @@ export class ImapLoginGuard {
   }
 
   #spent(): LoginsSpent {
-    const reason = this.#reason.replace(/[. ]+$/, '') || 'The mail server refused the login';
+    const reason = withoutEnd(this.#reason, /[. ]/) || 'The mail server refused the login';
     const next = this.#granted + grantEveryMs;
     const from = next > this.clock.now() ? ` from ${clockTime(next, undefined)}` : '';
     return new LoginsSpent(

@@ -1,5 +1,6 @@
 import { OstrelError } from '../../../../common/errors.ts';
 import type { JsonObject } from '../../../../common/json.ts';
+import { withoutEnd } from '../../../../common/text/without-end.ts';
 import { parseSafeUrl } from '../../../net/outgoing/safe-url.ts';
 import { OAuthUnsupported } from '../../mcp/mcp-errors.ts';
 import { type Reader, readDocument, shortStrings } from './read-document.ts';
@@ -56,7 +57,7 @@ function abilities(document: JsonObject) {
 
 function detailAddresses(issuer: string): string[] {
   const { origin, pathname } = new URL(issuer);
-  const path = pathname.replace(/\/+$/, '');
+  const path = withoutEnd(pathname, /\//);
   const addresses = ['oauth-authorization-server', 'openid-configuration'].map(
     (name) => `${origin}/.well-known/${name}${path}`,
   );

@@ -1,5 +1,6 @@
 import { OstrelError } from '../../../../common/errors.ts';
 import { loopbackHosts } from '../../../../common/models/providers.ts';
+import { withoutEnd } from '../../../../common/text/without-end.ts';
 import { parseSafeUrl, type UrlReach } from '../../../net/outgoing/safe-url.ts';
 import type { ModelFetch } from '../../../net/outgoing/stream-fetch.ts';
 import { OAuthUnsupported } from '../../mcp/mcp-errors.ts';
@@ -29,7 +30,7 @@ interface App {
 export async function discover(fetch: ModelFetch, { resourceUrl, home, resourceMetadata }: App): Promise<SignInTarget> {
   const url = parseSafeUrl(resourceUrl.replace(/#.*/s, ''), home ? { home } : 'this-pc') ?? insecureAddress();
   const { origin, search } = url;
-  const path = url.pathname.replace(/\/+$/, '');
+  const path = withoutEnd(url.pathname, /\//);
   const reader = { fetch, reach: reachOf(url, home) };
   const isSafe = (address: string) => parseSafeUrl(address, reader.reach) !== undefined;
 

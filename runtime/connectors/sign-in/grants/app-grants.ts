@@ -4,6 +4,7 @@ import { OstrelError } from '../../../../common/errors.ts';
 import { SerialQueue } from '../../../../common/serial-queue.ts';
 import { SharedWork } from '../../../../common/shared-work.ts';
 import { firstChars } from '../../../../common/text/cut-text.ts';
+import { withoutEnd } from '../../../../common/text/without-end.ts';
 import { minuteMs, secondMs } from '../../../../common/time/durations.ts';
 import { tryParseUrl } from '../../../../common/web-hosts.ts';
 import { HttpFailure, httpJson } from '../../../net/outgoing/http-json.ts';
@@ -185,5 +186,5 @@ function covers(resource: string, address: string): boolean {
 
 export function isWithin(whole: URL, part: URL): boolean {
   const folder = (url: URL) => `${url.pathname}/`;
-  return whole.origin === part.origin && folder(part).startsWith(folder(whole).replace(/\/+$/, '/'));
+  return whole.origin === part.origin && folder(part).startsWith(`${withoutEnd(folder(whole), /\//)}/`);
 }

@@ -1,6 +1,7 @@
 import { errorText, systemErrorCode } from '../../../../common/errors.ts';
 import { asObject, type JsonObject, tryParseJson } from '../../../../common/json.ts';
 import { mebibyte } from '../../../../common/sizes.ts';
+import { withoutEnd } from '../../../../common/text/without-end.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
 import { timeLimit } from '../../../../common/time/time-limit.ts';
 import { bodyWithin } from '../../../net/outgoing/bytes-within.ts';
@@ -73,7 +74,7 @@ export class TelegramApi {
   }
 
   async #post(path: string, params: JsonObject, signal: AbortSignal): Promise<{ status: number; text: string }> {
-    const response = await this.fetch(this.baseUrl.replace(/\/+$/, '') + path, {
+    const response = await this.fetch(withoutEnd(this.baseUrl, /\//) + path, {
       method: 'POST',
       headers: { 'content-type': 'application/json' },
       body: JSON.stringify(params),

@@ -1,5 +1,6 @@
 import { dropUndefined } from '../../../../common/columns.ts';
 import { asText, isPlainObject, type JsonObject } from '../../../../common/json.ts';
+import { withoutEnd } from '../../../../common/text/without-end.ts';
 
 export const nativeCallReaders = new Map<string, NativeCallReader>([
   ['Bash', { engine: 'claude', read: (args) => readClaudeShellCall('bash', args) }],
@@ -90,7 +91,7 @@ function readGlobSearch(pattern: unknown, folder: unknown): NativeAction | undef
   const fixed = segments.join('/');
   const isAbsolute = segments.length > 0 && /^([a-z]:)?\//i.test(`${fixed}/`);
   const given = filled(folder);
-  const joined = given && fixed ? `${given.replace(/[\\/]+$/, '')}/${fixed}` : fixed || given;
+  const joined = given && fixed ? `${withoutEnd(given, /[\\/]/)}/${fixed}` : fixed || given;
   return { kind: 'search', query, path: isAbsolute ? fixed || '/' : joined, content: false };
 }
 

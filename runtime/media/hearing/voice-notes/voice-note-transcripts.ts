@@ -20,7 +20,7 @@ import { publishMessage } from '../../../org/chats/lines/publish-line.ts';
 import type { Services } from '../../../services.ts';
 import { cameFromElsewhere } from '../../../storage/arrived.ts';
 import { isAudioOrVideo } from '../../facts/file-types.ts';
-import { hearerElsewhere, hearingRetryable, mayBeBilled, noUsableText } from '../hearing-errors.ts';
+import { hearerElsewhere, hearingRetryable, mayBeBilled, noUsableText, worded } from '../hearing-errors.ts';
 
 const maxRetries = 5;
 const mostTasks = 200;
@@ -47,6 +47,8 @@ interface VoiceNote {
   write(words: Hearing): boolean;
   /** Runs when the hearing has failed for good. */
   unheard?(elsewhere?: string): void;
+  /** Hears why a try gave no words. */
+  missed?(error: unknown): void;
 }
 
 /** Hears a message or a quick task that is only a recording, and writes the words into it. */
@@ -100,11 +102,14 @@ export class VoiceNoteTranscripts {
     return hearing !== undefined && !pcs.isThisPc(hearing) && pcs.store.get(hearing)?.status === 'online';
   }
 
-  /** One more try for a line that was given up. Says whether its words were written. */
-  async retry(line: Message, elsewhere = false): Promise<boolean> {
+  /** One more try for a line that was given up. Says whether its words were written, and why not where that is known. */
+  async retry(line: Message, elsewhere = false): Promise<{ heard: boolean; why?: string }> {
     const file = line.attachments.find(({ fileId }) => fileId === line.meta.dictation?.fileId);
-    if (!file || !isAudioOrVideo(file.mime) || line.body.trim()) return false;
-    return this.#hear({ ...this.#noteOf(line, file), asked: true, elsewhere }, 0);
+    if (!file || !isAudioOrVideo(file.mime) || line.body.trim()) return { heard: false };
+    let why: string | undefined;
+    const missed = (error: unknown) => (why = worded(error).message);
+    const heard = await this.#hear({ ...this.#noteOf(line, file), asked: true, elsewhere, missed }, 0);
+    return { heard, why };
   }
 
   /** At start, for the hearings that a stop cut off. The mark comes first: a recording is never tried at every start. */
@@ -186,16 +191,20 @@ export class VoiceNoteTranscripts {
     return outcome === 'written';
   }
 
-  async #attempt({ fileId, chatId, asked, elsewhere, write }: VoiceNote): Promise<Outcome> {
+  async #attempt({ fileId, chatId, asked, elsewhere, write, missed }: VoiceNote): Promise<Outcome> {
     const { files, stt, attachmentTexts, log } = this.services;
     try {
       // Waiting here also lets everybody learn of a new line before it changes.
-      if (!existsSync(await files.local(fileId)) || stt.state() !== 'ready') return 'failed';
+      if (!existsSync(await files.local(fileId))) return 'failed';
+      // Whoever asks for it is told what is missing.
+      if (!asked && stt.state() !== 'ready') return 'failed';
       const words = await stt.hearFile(fileId, { purpose: 'dictation', chatId, unasked: !asked, elsewhere });
       if (words.text.trim()) return !this.#stopped && write(words) ? 'written' : 'failed';
       attachmentTexts.recordings.rememberFailure(fileId, noUsableText());
+      missed?.(noUsableText());
       return 'failed';
     } catch (error) {
+      missed?.(error);
       const other = hearerElsewhere(error);
       if (other) return { elsewhere: other };
       if (hearingRetryable(error)) return this.#stopped ? 'failed' : 'later';

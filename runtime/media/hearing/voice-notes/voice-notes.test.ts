@@ -55,9 +55,19 @@ test('a busy provider is tried six times; then the line is marked, and the perso
   await idle();
   expect([waits, now(line)?.meta.dictation?.failed]).toEqual([[1, 2, 4, 8, 16], true]);
   const again = () => callMethod(services, 'voice.retranscribe', { messageId: line.id }).catch(errorText);
-  expect(await again()).toBe('This recording could not be heard this time; it stays here to try again.');
+  expect(await again()).toMatch(/^This recording could not be heard this time; it stays here to try again\. \w/);
   expect([await again(), await again()]).toEqual([{ ok: true }, 'This message has no failed recording to hear again.']);
   expect(now(line)?.body).toBe('Hello there.');
+});
+
+test('whoever wants a recording heard where nothing can is told what is missing', async () => {
+  const { services, dictate, idle } = await dictating();
+  const { id: messageId } = await dictate();
+  await idle();
+  const again = () => callMethod(services, 'voice.retranscribe', { messageId });
+  await expect(again()).rejects.toThrow(/stays here to try again\. Speech to text is not set up yet/);
+  services.settings.update({ routing: { stt: 'off' } });
+  await expect(again()).rejects.toThrow(/stays here to try again\. Speech to text is turned off/);
 });
 
 test.each<[MediaAnswer, string]>([

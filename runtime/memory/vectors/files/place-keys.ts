@@ -1,6 +1,7 @@
 import { stat } from 'node:fs/promises';
 import { parse } from 'node:path';
 import { systemErrorCode } from '../../../../common/errors.ts';
+import { withoutEnd } from '../../../../common/text/without-end.ts';
 import { pathKey } from '../../../../machine/files/path-keys.ts';
 import { pathsOf } from '../../../../machine/files/platform.ts';
 import type { VectorStore } from '../vector-store.ts';
@@ -13,7 +14,7 @@ export function absolutePlace(place: string, platform = process.platform): strin
 
 /** What the keys of all pieces at or under an absolute path begin with. */
 export function placeKey(path: string, platform = process.platform): string {
-  return pathKey(path.replaceAll('\\', '/').replace(/\/+$/, ''), platform);
+  return pathKey(withoutEnd(path.replaceAll('\\', '/'), /\//), platform);
 }
 
 export function pieceKey(fileKey: string, chunk: number): string {

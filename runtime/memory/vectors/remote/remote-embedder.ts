@@ -2,6 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { JsonObject } from '../../../../common/json.ts';
 import { asNumber, asObject, asObjects, wellFormedJson } from '../../../../common/json.ts';
 import { mebibyte } from '../../../../common/sizes.ts';
+import { withoutEnd } from '../../../../common/text/without-end.ts';
 import { minuteMs } from '../../../../common/time/durations.ts';
 import { timeLimit } from '../../../../common/time/time-limit.ts';
 import { accountHeaders } from '../../../models/http/account-headers.ts';
@@ -103,6 +104,6 @@ export class RemoteEmbedder implements Embedder {
 }
 
 export function embeddingsUrl(baseUrl: string): string {
-  const base = baseUrl.replace(/\/+$/, '');
+  const base = withoutEnd(baseUrl, /\//);
   return /\/(?:v\d[a-z\d]*|openai)$/i.test(new URL(base).pathname) ? `${base}/embeddings` : `${base}/v1/embeddings`;
 }

@@ -30,6 +30,7 @@ export class CheckReadings {
       email: answer.email ?? account.email,
       limits: answer.limits ? mergeUsage(account.limits, answer.limits) : account.limits,
       coolingUntil: cooling ? account.coolingUntil : undefined,
+      hold: answer.state === 'needs_login' && account.hold?.reason === 'key' ? undefined : account.hold,
       checkedAt: now,
       checkMessage,
     };

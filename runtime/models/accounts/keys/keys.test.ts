@@ -100,10 +100,12 @@ test('the answer of a server that the account no longer has is dropped', async (
   expect(await stale).toMatchObject({ state: 'ok' });
 });
 
-test('a call that still knows the old server of an account gets no key for it', async () => {
+test('a call that still knows the old server of an account gets no key for it, nor says anything of the new one', async () => {
   const { accounts, settings } = await testServices();
   const before = await accounts.add({ provider: 'openai', apiKey: key, baseUrl: 'https://old.test/v1' });
+  accounts.markLimited(before.id, 2e12, { hold: { reason: 'key', since: 1 } });
   settings.update({ providers: { [before.id]: { url: 'https://new.test/v1' } } });
+  expect(accounts.require(before.id)).not.toHaveProperty('hold');
   await expect(accounts.apiKey(before)).rejects.toThrow('changed');
   expect(await accounts.apiKey(accounts.require(before.id))).toBe(key);
 });

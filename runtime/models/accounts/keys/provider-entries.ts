@@ -6,6 +6,7 @@ import { defaultBaseUrl } from '../../../../common/models/provider-catalog.ts';
 import { isMediaProvider } from '../../../../common/models/providers.ts';
 import { type Connection, resolveConnection } from '../../../../common/models/resolve-connection.ts';
 import type { Account } from '../../../../common/records/account.ts';
+import { withoutEnd } from '../../../../common/text/without-end.ts';
 import { guarded } from '../../../../machine/log/log.ts';
 import type { AccountsService } from '../accounts-service.ts';
 import { forgetAccount } from '../remove-account.ts';
@@ -50,7 +51,7 @@ export class ProviderEntries {
     const entry: JsonObject = dropUndefined({
       name: label,
       protocol: isMediaProvider(provider) ? undefined : protocolFor(provider),
-      url: (baseUrl ?? defaultBaseUrl(provider))?.replace(/\/+$/, ''),
+      url: withoutEnd(baseUrl ?? defaultBaseUrl(provider) ?? '', /\//) || undefined,
       key: secretId && handleOfKey(secretId),
     });
     this.#write(id, entry);
@@ -112,6 +113,7 @@ export class ProviderEntries {
       secretId: undefined,
       limits: undefined,
       coolingUntil: undefined,
+      hold: undefined,
     };
     accounts.save({ ...account, ...cleared, ...connection, state: account.enabled ? 'unknown' : 'disabled' });
     if (account.enabled && this.#checking) accounts.startCheck(id);

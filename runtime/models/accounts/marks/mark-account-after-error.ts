@@ -70,8 +70,8 @@ function cool(
   const daily = kind === 'limit' ? dailyQuotaLimits(quotaDetails(run.error), model, now) : undefined;
   const waitMs = run.error?.retryAfterMs ?? (kind === 'limit' ? limitWaitMs : failureWaitMs);
   const unpaid = run.error?.details?.unpaid;
-  const hold: AccountHold | undefined =
-    unpaid === 'credit' || unpaid === 'cap' ? { reason: unpaid, since: now } : undefined;
+  const reason = kind === 'signed_out' ? 'key' : unpaid === 'credit' || unpaid === 'cap' ? unpaid : undefined;
+  const hold: AccountHold | undefined = reason && { reason, since: now };
   if (daily && scopedLimitOnly(daily, now, model)) accounts.updateLimits(id, daily);
   else accounts.markLimited(id, now + Math.max(shortestWaitMs, waitMs), { reading: daily, hold });
 }

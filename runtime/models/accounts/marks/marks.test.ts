@@ -1,12 +1,14 @@
 import { expect, test } from 'vitest';
 import type { ErrorData } from '../../../../common/errors.ts';
 import type { JsonObject } from '../../../../common/json.ts';
+import { hasRefusedKey } from '../../../../common/models/accounts/blocked.ts';
 import { paidUseOffError } from '../../../../common/models/accounts/paid-use.ts';
 import type { Account } from '../../../../common/records/account.ts';
 import { testServices } from '../../../../tests/support/test-services.ts';
 import { anAccount, aWindow } from '../account.test-support.ts';
+import { CheckReadings } from '../checks/check-readings.ts';
 import { localizeRunError } from './account-error-kind.ts';
-import { markAccountAfterError } from './mark-account-after-error.ts';
+import { markAccountAfterError, releaseAccountHold } from './mark-account-after-error.ts';
 
 const plan = { provider: 'claude', auth: 'cli' } as const;
 const unavailable = (message: string, details?: JsonObject): ErrorData => ({ code: 'unavailable', message, details });
@@ -65,4 +67,30 @@ test('a limited account is a candidate again once its window has reset, and the 
   expect(accounts.candidates('claude')).toHaveLength(1);
   accounts.updateLimits(id, { windows: [aWindow('5h', 1)], readAt: clock.now() });
   expect(accounts.require(id)).toMatchObject({ state: 'ok', limits: { windows: [{ usedPercent: 1 }] } });
+});
+
+test('a key that was refused is known as such until an answer, or a check that can tell', async () => {
+  const services = await testServices();
+  const { accounts } = services;
+  const account = accounts.save(anAccount());
+  const refuse = () =>
+    markAccountAfterError(services, account, 'gpt', { stop: 'error', error: unavailable('Not this API key.') });
+  const isRefused = () => hasRefusedKey(accounts.require(account.id));
+  const readings = new CheckReadings(services);
+  const check = (state: 'ok' | 'needs_login') => {
+    const next = readings.next(accounts.require(account.id), { state }, false);
+    if (next) accounts.save(next);
+  };
+  refuse();
+  check('ok');
+  expect(isRefused(), 'its models are listed to everybody').toBe(true);
+  expect(services.status.text()).toContain('no working API key');
+  releaseAccountHold(services, account);
+  expect(isRefused()).toBe(false);
+
+  refuse();
+  check('needs_login');
+  expect(isRefused()).toBe(true);
+  check('ok');
+  expect(isRefused()).toBe(false);
 });

@@ -1,6 +1,6 @@
 import { OstrelError } from '../../../../common/errors.ts';
 import type { JsonObject } from '../../../../common/json.ts';
-import { coolingState, isOutOfReach, lacksCredit } from '../../../../common/models/accounts/blocked.ts';
+import { coolingState, hasRefusedKey, isOutOfReach, lacksCredit } from '../../../../common/models/accounts/blocked.ts';
 import { creditWords } from '../../../../common/models/accounts/credit-words.ts';
 import { paidUseOffError } from '../../../../common/models/accounts/paid-use.ts';
 import { closedAccount, silentService } from '../../../../common/models/accounts/why-none-runs.ts';
@@ -130,7 +130,8 @@ function problemOf(account: Account): Trouble | undefined {
     place: [1, problemOrder.indexOf(word)],
   });
   if (!enabled || state === 'disabled') return problem('switched off');
-  if (state === 'needs_login') return problem(account.auth === 'cli' ? 'signed out' : 'with a refused key');
+  if (hasRefusedKey(account)) return problem('with a refused key');
+  if (state === 'needs_login') return problem('signed out');
   if (state === 'error') return problem('failing', checkMessage?.replace(/\.$/, ''));
   if (isOutOfReach(account)) return problem('not reachable');
   if (state === 'cooling' && lacksCredit(account)) return problem(creditWords(account, '').state);

@@ -3,7 +3,7 @@ import { errorText, throwNotFound } from '../../../../common/errors.ts';
 import { is } from '../../../../common/fields/is.ts';
 import { orderedAccounts, weeklyReset } from '../../../../common/models/accounts/account-order.ts';
 import { blockedUntil } from '../../../../common/models/accounts/blocked.ts';
-import { billingHoldText } from '../../../../common/models/accounts/hold-text.ts';
+import { billingHoldText, brokenText } from '../../../../common/models/accounts/hold-text.ts';
 import { quotaLeftPercent } from '../../../../common/models/accounts/usage-windows.ts';
 import type { Account } from '../../../../common/records/account.ts';
 import { cleanName } from '../../../../common/text/clean-name.ts';
@@ -118,6 +118,8 @@ const facts: Record<keyof Account | 'running', 'unsaid' | 'in its name' | 'in it
 };
 
 function stateText(account: Account, now: number): string {
+  const broken = brokenText(account);
+  if (broken) return broken;
   const until = blockedUntil(account, now);
   if (until) return `waits, free again ${relativeIn(until - now)}`;
   return account.state === 'error' && account.checkMessage ? `error: ${account.checkMessage}` : account.state;

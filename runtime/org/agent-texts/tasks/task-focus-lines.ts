@@ -5,6 +5,7 @@ import type { Task, TaskView } from '../../../../common/records/task.ts';
 import { isOpenTask, isQuest } from '../../../../common/tasks/task-state.ts';
 import { brief, countOf, oneLine } from '../../../../common/text/cut-text.ts';
 import { listText, presentTexts } from '../../../../common/text/present-texts.ts';
+import { withoutEnd } from '../../../../common/text/without-end.ts';
 import { dotted, quoted } from '../../../../common/text/wording.ts';
 import type { Services } from '../../../services.ts';
 import type { Shown, TurnReader } from '../../../turns/reader/turn-reader.ts';
@@ -61,7 +62,7 @@ function questState(
   const { person, mine, others } = questSteps(quest, wording.agentId);
   const stepLines = (steps: Task[]) => steps.map(lineOf);
   const personOpen = person.filter(isOpenTask);
-  const criterion = oneLine(quest.doneWhen ?? '').replace(/\.+$/, '') || 'not set yet';
+  const criterion = withoutEnd(oneLine(quest.doneWhen ?? ''), /\./) || 'not set yet';
   return [
     `${head} – done when ${criterion}.`,
     `Person: ${personOpen.length} open${doneText(person, wording)}`,

@@ -1,4 +1,4 @@
-import type { Attachment, Message } from '../../../../common/records/message.ts';
+import { type Message, withFiles } from '../../../../common/records/message.ts';
 import { mainThread } from '../../../../common/threads.ts';
 import { guardedAsync } from '../../../../machine/log/log.ts';
 import { hasFileRefs } from '../../../media/block-file-refs.ts';
@@ -45,7 +45,7 @@ export async function importOutputs(
   const imported = {
     ...line,
     body: unchanged && rewritten ? rewritten.body : line.body,
-    attachments: oncePerFile([...line.attachments, ...attachments]),
+    attachments: withFiles(line.attachments, attachments),
   };
   if (imported.body !== line.body || attachments.length > 0) services.chats.messageStore.update(imported);
   const thread = runId ? threadOfTurn(services, { runId }) : mainThread;
@@ -53,8 +53,4 @@ export async function importOutputs(
     lacking.length > 0 ? [`My last message went out without some of its files. ${lacking.join(' ')}`] : [];
   if (!isRepeat) addRepairNotes(services, agentId, thread, [...(rewritten?.notes ?? []), ...missing]);
   return imported;
-}
-
-function oncePerFile(attachments: Attachment[]): Attachment[] {
-  return attachments.filter(({ fileId }, index) => attachments.findIndex((other) => other.fileId === fileId) === index);
 }

@@ -1,5 +1,6 @@
 import type { ChunkReceipt } from '../../../../common/methods/files.ts';
 import type { Person } from '../../../../common/records/person.ts';
+import { mebibyte } from '../../../../common/sizes.ts';
 import { safeFileName } from '../../../../machine/files/safe-file-name.ts';
 import type { UploadChunk } from '../../../media/store/upload-staging.ts';
 import type { Services } from '../../../services.ts';
@@ -21,6 +22,7 @@ export async function colleagueUpload(
 ): Promise<ChunkReceipt> {
   if (conversationId) colleagueChatView(services, colleague).reads(conversationId);
   if (chunk.index === 0) refuseFlood(services, colleague.id, 'files');
+  refuseFlood(services, colleague.id, 'megabytes', Math.ceil(chunk.bytes.length / mebibyte));
   const name = safeFileName(chunk.name);
   const receipt = await services.uploads.people.chunk({ ...chunk, name, owner: `person:${colleague.id}:${deviceId}` });
   if (!receipt.file) return receipt;

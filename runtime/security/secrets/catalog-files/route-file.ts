@@ -99,6 +99,8 @@ export class RouteFile {
     const { document, services } = this;
     if (this.#adopt(text, sig, before)) return this.#settled();
     const { unvalued, taken, problem } = await takeEdit(services, this.route, text, this.#written);
+    // Keys that stood in the file go from it.
+    services.secrets.options.db.toDisk();
     this.#unvalued = unvalued;
     // When the copy cannot be kept, this throws and the person's file stays.
     if (problem) document.writeRejected(maskForFile(services.secrets, text));

@@ -1,3 +1,5 @@
+import { withoutEnd } from '../../../../common/text/without-end.ts';
+
 type Mask = (text: string) => string;
 
 interface Line {
@@ -149,7 +151,7 @@ function namesIn(line: string): string[] {
 function placeOf(line: string): string {
   const [, end] = hiddenPart(line) ?? [0, 0];
   const rest = /^\S*/.exec(line.slice(end))?.[0] ?? '';
-  return line.slice(0, end).trimStart() + rest.replace(/[,;]+$/, '');
+  return line.slice(0, end).trimStart() + withoutEnd(rest, /[,;]/);
 }
 
 function lineOf(masked: string, original: string): Line {

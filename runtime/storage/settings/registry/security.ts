@@ -1,4 +1,5 @@
 import { appKey, permissionLabels, securityModes } from '../../../../common/security/security-settings.ts';
+import { withoutEnd } from '../../../../common/text/without-end.ts';
 import { normalizeHost } from '../../../../common/web-hosts.ts';
 import { choice, isLine, section } from './builders.ts';
 import { type KeyDefinition, rejectSetting, type Way } from './definitions.ts';
@@ -17,7 +18,7 @@ const listKinds = {
   'absolute folder paths'(item: string): string {
     const path = item.trim();
     const root = /^(?:[a-z]:[\\/]|\\\\|[\\/])/i.exec(path)?.[0];
-    return root ? root + path.slice(root.length).replace(/[\\/]+$/, '') : '';
+    return root ? root + withoutEnd(path.slice(root.length), /[\\/]/) : '';
   },
   'host names'(item: string): string {
     const host = normalizeHost(item);

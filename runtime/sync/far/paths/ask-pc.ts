@@ -90,7 +90,7 @@ async function takeStored(services: Services, deviceId: string, path: string, { 
   const file = asObject(ref);
   if (typeof data === 'string') {
     const bytes = Buffer.from(data, 'base64');
-    return storeUpload(services, () => services.files.put(bytes, path), { name: path, keptMs: dayMs });
+    return storeUpload(services, () => services.files.put(bytes, path), dayMs);
   }
   if (!isFileId(file.id)) throwUnavailable(`${pcs.nameOf(deviceId) ?? 'That PC'} did not send the file.`);
   await guardedAsync(log, 'stored file row not taken', async () => {

@@ -77,7 +77,7 @@ async function storePath(services: Services, { path: given, unasked }: PathParam
   }
   // Whoever says whether it was asked for only shows it, and makes a new copy whenever the file has changed.
   const keptMs = unasked === undefined ? undefined : dayMs;
-  return storeUpload(services, () => services.files.putPath(path), { name: path, keptMs });
+  return storeUpload(services, () => services.files.putPath(path), keptMs);
 }
 
 /** What another PC answers, which may run another version; nothing where it says too little. */

@@ -12,6 +12,7 @@ import {
   wasAnswered,
 } from '../../../../common/tasks/task-state.ts';
 import { countOf, cutText } from '../../../../common/text/cut-text.ts';
+import { withoutEnd } from '../../../../common/text/without-end.ts';
 import { guarded } from '../../../../machine/log/log.ts';
 import type { Services } from '../../../services.ts';
 import { wordsOfTasks } from '../../../turns/input/words-of.ts';
@@ -167,7 +168,7 @@ function reopenWaitingQuest(services: Services, todo: Task, by: string): void {
 function allEndedLine({ tasks }: Services, quest: Task): string {
   const dropped = tasks.repo.children(quest.id).filter(({ status }) => status === 'dropped').length;
   const how = dropped > 0 ? `has ended, ${dropped} dropped` : 'is done';
-  const condition = quest.doneWhen ? ` – it is done when ${cutText(quest.doneWhen, 300).replace(/\.+$/, '')}` : '';
+  const condition = quest.doneWhen ? ` – it is done when ${withoutEnd(cutText(quest.doneWhen, 300), /\./)}` : '';
   return `Every to-do of ${quotedTitle(quest, 120)} ${how}${condition}.`;
 }
 

@@ -8,20 +8,21 @@ import { afterWrite } from '../after-write.ts';
 
 /** A quest takes its to-dos with it. */
 export function deleteTask(services: Services, task: Task, by: string): void {
-  const gone = [task, ...services.tasks.repo.children(task.id)];
-  services.tasks.repo.delete(task.id);
-
+  const { db, tasks, bus } = services;
+  const gone = [task, ...tasks.repo.children(task.id)];
   const forEach = (step: (work: Task) => unknown) => {
     for (const work of gone) afterWrite(services, work, () => step(work));
   };
-  forEach(({ id }) => services.tasks.verifier.forget(id));
-  forEach(({ widget }) => releaseBlockFiles(services, widget));
-  for (const work of gone) seeToOwn(services, 'task', { task: work, by });
-  for (const work of gone) seeToShared(services, 'task', { task: work, by });
-  if (task.parentId) seeToReached(services, 'work', { before: task });
-
-  services.db.afterCommit(() => {
-    for (const { id, conversationId } of gone) services.bus.emit('task.removed', dropUndefined({ id, conversationId }));
+  db.tx(() => {
+    tasks.repo.delete(task.id);
+    forEach(({ id }) => tasks.verifier.forget(id));
+    forEach(({ widget }) => releaseBlockFiles(services, widget));
+    for (const work of gone) seeToOwn(services, 'task', { task: work, by });
+    for (const work of gone) seeToShared(services, 'task', { task: work, by });
+    if (task.parentId) seeToReached(services, 'work', { before: task });
+    db.afterCommit(() => {
+      for (const { id, conversationId } of gone) bus.emit('task.removed', dropUndefined({ id, conversationId }));
+    });
+    tasks.emitStored(task.parentId);
   });
-  services.tasks.emitStored(task.parentId);
 }

@@ -1,4 +1,5 @@
 import { capitalized } from '../../../../common/text/cut-text.ts';
+import { withoutEnd } from '../../../../common/text/without-end.ts';
 import { joined } from '../../../../common/text/wording.ts';
 import type { Services } from '../../../services.ts';
 import { memberDisplayName } from '../../../visibility/member-names.ts';
@@ -28,7 +29,7 @@ export function routedWhy(
   const placer = joined(' ', [memberDisplayName(services, to), rule && placerRoles[rule]]);
   if (failed) return `Not placed – the router did not answer (${why}). ${capitalized(placer)} places it.`;
 
-  const doubt = why.replace(/[.!]+$/, '');
+  const doubt = withoutEnd(why, /[.!]/);
   const text = doubt ? `Unsure – ${placer} decides: ${doubt}.` : `Unsure – ${placer} places it.`;
   if (!second) return text;
   const secondWhy = second.why?.replace(/^.+? [–-] /, '').replace(/\.$/, '');

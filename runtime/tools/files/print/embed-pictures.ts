@@ -3,6 +3,7 @@ import { isAbsolute, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { attempt } from '../../../../common/attempt.ts';
 import { throwBadRequest } from '../../../../common/errors.ts';
+import { withoutEnd } from '../../../../common/text/without-end.ts';
 import { pathFrom } from '../../../../machine/files/real-path.ts';
 import { mediaForTool } from '../../../media/library/tool-media.ts';
 import { storedFileAt } from '../../../media/tools/stored-file-at.ts';
@@ -49,7 +50,7 @@ function placesOf({ services }: ToolContext, target: string, address: string): s
   if (/^(?:[a-z][a-z\d+.-]+:|[\\/]{2})/i.test(address)) return [];
   const path = attempt(() => decodeURIComponent(address)) ?? address;
   if (/^~[\\/]/.test(path)) return [join(services.outside.home, path.slice(1))];
-  return isAbsolute(path) ? [path] : [...new Set([target.replace(/[^\\/]*$/, '') + path, path])];
+  return isAbsolute(path) ? [path] : [...new Set([withoutEnd(target, /[^\\/]/) + path, path])];
 }
 
 async function readPicture(context: ToolContext, places: string[], maxChars: number, address: string): Promise<string> {

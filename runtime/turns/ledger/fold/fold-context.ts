@@ -1,6 +1,7 @@
 import { humanId } from '../../../../common/ids.ts';
 import { firstChars } from '../../../../common/text/cut-text.ts';
 import { unpartedSign } from '../../../../common/text/unparted-sign.ts';
+import { withoutEnd } from '../../../../common/text/without-end.ts';
 import { tokensForChars } from '../../../engines/shared/tokens-for-chars.ts';
 import { type ContextItem, currentCost } from '../context-item.ts';
 import { maxCondensedChars } from '../item-marks.ts';
@@ -103,7 +104,7 @@ function newValuesIn(original: string, short: string): string[] {
   const plain = (text: string) => text.toLowerCase().replace(/[\\/]+/g, '/');
   const numbers = new Set(original.match(numberPattern)?.map(digitsOf));
   const text = plain(original);
-  const values = new Set(short.match(valuePattern)?.map((value) => value.replace(/[.,;:'’)]+$/, '')));
+  const values = new Set(short.match(valuePattern)?.map((value) => withoutEnd(value, /[.,;:'’)]/)));
   return [...values].filter((value) => !numbers.has(digitsOf(value)) && !text.includes(plain(value)));
 }
 

@@ -76,7 +76,8 @@ export function FileHandover({ label, accept = [], multiple = true, draftKey, bu
     );
     if (stored) {
       const entry = { id: stored.id, name: stored.name || file.name, size: stored.size, mime: stored.mime };
-      changeFiles((before) => [...before.filter(({ id }) => multiple && id !== entry.id), entry]);
+      const isOther = ({ id, name }: Uploaded) => id !== entry.id || name !== entry.name;
+      changeFiles((before) => [...before.filter((other) => multiple && isOther(other)), entry]);
     }
     setRunning((rows) => rows.filter((row) => row.key !== key));
   }
@@ -115,8 +116,8 @@ export function FileHandover({ label, accept = [], multiple = true, draftKey, bu
         <ControlLabel text={label} />
         {accept.length > 0 && <small>{accept.join(', ')}</small>}
       </button>
-      {files.map(({ id, name, size }) => (
-        <div key={id} class="line">
+      {files.map(({ id, name, size }, index) => (
+        <div key={id + name} class="line">
           <span class="grow ellipsis">{name}</span>
           <small>{byteSizeText(size)}</small>
           <IconButton
@@ -124,7 +125,7 @@ export function FileHandover({ label, accept = [], multiple = true, draftKey, bu
             size="small"
             label={`Remove ${name}`}
             disabled={busy}
-            onClick={() => changeFiles((before) => before.filter((file) => file.id !== id))}
+            onClick={() => changeFiles((before) => before.toSpliced(index, 1))}
           />
         </div>
       ))}

@@ -24,7 +24,7 @@ export function FileBlock({ path = '', fileId, label, note }: BlockOf<'file'>) {
   const open = (event: Event) =>
     run(async () => {
       if (pcPath && (!fileId || canCall('files.readPath'))) await openPathLink(pcPath, writtenAround(event));
-      else if (fileId && isPcWindow) await rpc.call('files.open', { id: fileId, reveal: false });
+      else if (fileId && isPcWindow) await rpc.call('files.open', { id: fileId, name: ownName || undefined });
       else if (fileId) await openStored(fileId, ownName);
     }, "Couldn't open the file");
   const reveal = (event: Event) => run(() => revealPathLink(path, writtenAround(event)), "Couldn't open the file");

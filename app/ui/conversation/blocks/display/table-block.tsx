@@ -74,5 +74,5 @@ export function TableBlock({ columns, rows, caption, truncated, title }: BlockOf
 }
 
 function isNumericCell(text: string): boolean {
-  return /^[+\-−]?\s*[€$£¥]?\s*\d[\d.,\s]*[%€$£¥]?$/.test(text.trim());
+  return /^[+\-−]?\s*(?:[€$£¥]\s*)?\d[\d.,\s]*[%€$£¥]?$/.test(text.trim());
 }

@@ -1,5 +1,4 @@
-import type { Attachment } from '../../../../../common/records/message.ts';
-import { showToast } from '../../../controls/notices/toasts.ts';
+import { type Attachment, withFiles } from '../../../../../common/records/message.ts';
 import { draftOf, flushDraft, updateDraft } from '../../../data/drafts/drafts.ts';
 import { RunningUploads } from '../../../data/files/running-uploads.ts';
 
@@ -23,17 +22,4 @@ export function attachFiles(chatId: string, files: readonly File[]): Promise<voi
 
 export function addAttachments(chatId: string, added: readonly Attachment[]): void {
   updateDraft(chatId, { attachments: withFiles(draftOf(chatId).attachments, added) });
-}
-
-/** One content is attached once, however many files have it. */
-export function withFiles(before: readonly Attachment[], added: readonly Attachment[]): Attachment[] {
-  return added.reduce<Attachment[]>(
-    (files, file) => {
-      const same = files.find(({ fileId }) => fileId === file.fileId);
-      if (same && same.name !== file.name)
-        showToast({ title: 'Attached once', body: `${same.name} and ${file.name} have the same content.` });
-      return [...files.filter((old) => old !== same), file];
-    },
-    [...before],
-  );
 }

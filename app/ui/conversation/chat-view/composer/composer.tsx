@@ -168,7 +168,7 @@ function ComposerExtras({ chatId, field, onRemoved }: ComposerExtrasProps) {
         <LazyComposerAttachments
           attachments={attachments}
           uploading={uploading}
-          onRemove={(removed) => remove({ attachments: attachments.filter(({ fileId }) => fileId !== removed) })}
+          onRemove={(removed) => remove({ attachments: attachments.filter((file) => file !== removed) })}
           onTranscribe={async (recording) => {
             const { retryRecording } = await import('../../../voice/dictation/transcribe-attachment.ts');
             await retryRecording(chatId, recording, field.current);

@@ -74,7 +74,7 @@ function LiveLine({ run, chatId }: { run: LiveActivity; chatId: string }) {
           ? canCall('runs.cancel') && <StopRunButton runId={runId} agentId={agentId} background />
           : !ofCompany && canCall('messages.stop') && <StopRunButton runId={runId} agentId={agentId} chatId={chatId} />}
       </div>
-      <div id={moreId}>{open && <LazyRunMore run={run} />}</div>
+      <div id={moreId}>{open && <LazyRunMore run={run} chatId={chatId} />}</div>
     </>
   );
 }

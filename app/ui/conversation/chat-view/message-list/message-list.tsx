@@ -1,10 +1,14 @@
 import './message-list.css';
 import { useSignal } from '@preact/signals';
+import { Fragment } from 'preact';
 import { useEffect, useLayoutEffect, useRef, useState } from 'preact/hooks';
 import type { LineReceipt } from '../../../../../common/chats/method-answers.ts';
+import { countOf } from '../../../../../common/text/cut-text.ts';
 import { Lazy, lazyView } from '../../../controls/lazy.tsx';
 import { together } from '../../../controls/listen.ts';
 import { Spinner } from '../../../controls/spinner.tsx';
+import { dayHeading } from '../../../controls/time-texts.ts';
+import { activeMembers } from '../../../data/chats/chat-members.ts';
 import { chatsById } from '../../../data/chats/chat-store.ts';
 import { isOwnLine, isSending, isSettled, type Line, newestSeq } from '../../../data/lines/line.ts';
 import {
@@ -24,9 +28,12 @@ import { canCall } from '../../../foundation/link/session.ts';
 import { messageJump } from '../../../foundation/page-signals.ts';
 import { LineWindow } from './line-window.ts';
 import { awaitsBlocks } from './message-row/body/message-parts.ts';
+import { MessageRow } from './message-row/message-row.tsx';
+import { hintsByAnswer } from './message-row/model-tags.ts';
 import { ScrollKeeper } from './scroll-keeper.ts';
-import { SteadyDrafts } from './steady-drafts.ts';
-import { Timeline } from './timeline.tsx';
+import { StatusGroup } from './status/status-group.tsx';
+import { begunOf, SteadyDrafts } from './steady-drafts.ts';
+import { isPlainStatus, timelineItems } from './timeline-items.ts';
 import { isUnreadLine, unreadDivider } from './unread-divider.ts';
 import { useNews } from './use-news.ts';
 
@@ -227,4 +234,44 @@ function useReceipts(conversationId: string, lines: readonly Line[]): Record<str
     });
   }, [conversationId, mayAsk, ids.join()]);
   return receipts;
+}
+
+interface TimelineProps {
+  lines: readonly Line[];
+  receipts: Record<string, LineReceipt>;
+  unread?: { firstId: string; count: number };
+  drafts: SteadyDrafts;
+}
+
+function Timeline({ lines, receipts, unread, drafts }: TimelineProps) {
+  const chat = chatsById.get(lines[0]?.conversationId ?? '');
+  const hints = hintsByAnswer(lines, chat ? activeMembers(chat) : []);
+  return (
+    <>
+      {timelineItems(drafts.arrange(lines)).map(({ first, lines, opensDay }) => (
+        <Fragment key={drafts.keyOf(first)}>
+          {opensDay && <DayHeading at={begunOf(first)} />}
+          {unread && lines.some(({ id }) => id === unread.firstId) && <UnreadDivider count={unread.count} />}
+          {isPlainStatus(first) ? (
+            <StatusGroup lines={lines} />
+          ) : (
+            <MessageRow message={first} suggested={hints.get(first.id)} held={receipts[first.id]} />
+          )}
+        </Fragment>
+      ))}
+    </>
+  );
+}
+
+function DayHeading({ at }: { at: number }) {
+  return <p class="day-heading">{dayHeading(at)}</p>;
+}
+
+function UnreadDivider({ count }: { count: number }) {
+  return (
+    <div class="unread-divider">
+      <hr aria-label={countOf(count, 'new message')} />
+      <span aria-hidden="true">New messages</span>
+    </div>
+  );
 }

@@ -22,5 +22,5 @@ export function saveCopyTexts(): { label: string; hint?: string; failure: string
 
 export async function saveCopyOfPath(place: PathPlace): Promise<void> {
   const file = await rpc.call('files.uploadPath', { ...pathPlaceOf(place), unasked: false });
-  await (isPcWindow ? rpc.call('files.open', { id: file.id, reveal: true }) : saveStoredFile(file));
+  await (isPcWindow ? rpc.call('files.open', { id: file.id, name: file.name, reveal: true }) : saveStoredFile(file));
 }

@@ -58,7 +58,7 @@ function MediaPane({ tab }: { tab: PanelTab<'media'> }) {
   const { path = '' } = tab;
   const ownPath = tab.device ? undefined : tab.path;
   const opens = canOpenOnThisPc(ownPath);
-  const pcFile = file && { id: file.id, path: ownPath };
+  const pcFile = file && { id: file.id, name: file.name, path: ownPath };
   const root = useRef<HTMLDivElement>(null);
   useScrollPosition(tab.id, root);
   useMediaPosition(tab.id, root);

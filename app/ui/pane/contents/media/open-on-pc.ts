@@ -7,6 +7,7 @@ import { isPcWindow } from '../../../foundation/platform.ts';
 /** A stored file, and the path on this PC that it is a copy of. */
 interface PcFile {
   id: string;
+  name: string;
   path?: string;
 }
 
@@ -14,10 +15,12 @@ export function canOpenOnThisPc(path?: string): boolean {
   return isPcWindow && canCall(path ? 'files.openPath' : 'files.open');
 }
 
-export async function openOnThisPc({ id, path }: PcFile, reveal: boolean): Promise<void> {
+export async function openOnThisPc({ id, name, path }: PcFile, reveal: boolean): Promise<void> {
   await runOrNotify(
     () =>
-      path ? rpc.call('files.openPath', { path, reveal, anywhere: true }) : rpc.call('files.open', { id, reveal }),
+      path
+        ? rpc.call('files.openPath', { path, reveal, anywhere: true })
+        : rpc.call('files.open', { id, name, reveal }),
     "Couldn't open the file",
   );
 }

@@ -19,7 +19,7 @@ import { rpc } from '../../../foundation/link/rpc.ts';
 import { isPcWindow } from '../../../foundation/platform.ts';
 import { readLocalJson, writeLocal } from '../../../foundation/storage/local-store.ts';
 import { usePaneSpace } from '../../pane-space.ts';
-import { openWebsite } from '../../tabs/open-website.ts';
+import { openLinkedWebsite } from '../../tabs/open-website.ts';
 import type { PanelTab } from '../../tabs/workspace-tab.ts';
 import { websitePc } from '../../websites/websites-here.ts';
 import { PaneNote } from '../pane-content.tsx';
@@ -120,7 +120,7 @@ function servePage(
   }
 
   function open(url: string): void {
-    if (websitePc.peek() && /^https?:/i.test(url)) openWebsite(url, { space });
+    if (websitePc.peek() && /^https?:/i.test(url)) openLinkedWebsite(url, space);
     else openLink(url);
   }
 

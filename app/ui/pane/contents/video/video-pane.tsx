@@ -65,7 +65,7 @@ export function VideoPane({ tab: { conversationId, fileId } }: { tab: PanelTab<'
 
   const others = renders.filter((one) => one !== render);
   const menu = useContextMenu(() => [
-    ...(video && canOpenOnThisPc() ? [openOnPcSection({ id: video.fileId })] : []),
+    ...(video && canOpenOnThisPc() ? [openOnPcSection({ id: video.fileId, name: video.name })] : []),
     {
       title: 'Videos',
       items: others.map(({ latest }) => ({ label: visibleName(latest.name), onSelect: () => choose(latest) })),

@@ -13,7 +13,7 @@ import { canCall } from '../../../foundation/link/session.ts';
 import { pcText } from '../../../foundation/pc-text.ts';
 import { movePathTab } from '../../contents/open-tabs.ts';
 import { sendPageToChat } from '../../pointing/send-page.ts';
-import { openWebsite } from '../../tabs/open-website.ts';
+import { openLinkedWebsite } from '../../tabs/open-website.ts';
 import { storedTab } from '../../tabs/stored-tabs.ts';
 import { shownTab } from '../../tabs/tab-store.ts';
 import { tabAddress } from '../../tabs/tab-titles.ts';
@@ -128,7 +128,7 @@ function recentChats(chats: readonly Chat[], space: string): Chat[] {
 
 async function openInChatArea(url: string, chat: Chat): Promise<void> {
   await runOrNotify(() => {
-    openWebsite(url, { space: chatSpace(chat.id) });
+    openLinkedWebsite(url, chatSpace(chat.id));
     showToast({ title: `Shared in ${chatTitle(chat)}` }, 2000);
   }, 'Could not share that page');
 }

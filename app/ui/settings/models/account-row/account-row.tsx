@@ -1,10 +1,10 @@
 import './account-row.css';
 import { useEffect, useRef, useState } from 'preact/hooks';
 import { isPaidApiAccount } from '../../../../../common/models/accounts/billing-class.ts';
-import { isOutOfReach, lacksCredit, stateAt } from '../../../../../common/models/accounts/blocked.ts';
+import { hasRefusedKey, isOutOfReach, lacksCredit, stateAt } from '../../../../../common/models/accounts/blocked.ts';
 import { creditWords } from '../../../../../common/models/accounts/credit-words.ts';
 import { fullWindowsReset } from '../../../../../common/models/accounts/usage-windows.ts';
-import { isCliProvider, ownHomeProvider } from '../../../../../common/models/coding-agents.ts';
+import { ownHomeProvider } from '../../../../../common/models/coding-agents.ts';
 import { catalogueEntryOf, mayBeOwnServer } from '../../../../../common/models/provider-catalog.ts';
 import { isLocalProvider, providerName } from '../../../../../common/models/providers.ts';
 import { serverElsewhere } from '../../../../../common/models/server-base-url.ts';
@@ -107,7 +107,7 @@ export function AccountRow({ account, siblings, running = 0, title = account.lab
       below={
         account.auth === 'cli' ? (
           <LoginDetails {...controls} now={now} />
-        ) : account.auth === 'api_key' && enabled && account.state === 'needs_login' ? (
+        ) : account.auth === 'api_key' && hasRefusedKey(account) ? (
           <NewKeyField {...controls} />
         ) : (
           enabled &&
@@ -152,11 +152,21 @@ function ActionSlot(controls: AccountControls) {
   );
   if (!account.enabled) return action('Switch on', () => changeAccount(account, { enabled: true }));
   if (needsSignIn(account)) return action('Sign in', () => signInAccount(account));
+  if ((hasRefusedKey(account) || lacksCredit(account)) && canCall('accounts.try')) {
+    return action('Check again', () => haveAnswer(account));
+  }
   const mayAnswerAgain = account.auth === 'cli' ? ['error', 'unreachable'] : ['error', 'unreachable', 'cooling'];
   if (mayAnswerAgain.includes(stateAt(account, pageNow())) && canCall('accounts.check')) {
     return action('Check again', () => rpc.call('accounts.check', { id: account.id }));
   }
   return isChatGptPlanLogin(account) ? <ResetButton {...controls} /> : null;
+}
+
+/** A check is answered by some services whose models would not answer. */
+async function haveAnswer({ id }: Account): Promise<void> {
+  const tried = await rpc.call('accounts.try', { id });
+  if (!tried.ok) throw new Error(tried.message);
+  await rpc.call('accounts.check', { id });
 }
 
 /** For an account whose key is refused or gone. */
@@ -335,7 +345,7 @@ function hintLine(account: Account, service: string, { title, modelCount, now }:
     auth !== 'cli' && account.baseUrl,
     auth === 'env' && !problem && `Key from ${account.envVar}`,
     account.detected && pcText('found on this PC'),
-    coolsLonger && `Available again ${comingTime(coolingUntil, now)}`,
+    coolsLonger && !problem && `Available again ${comingTime(coolingUntil, now)}`,
     modelCount > 0 && countOf(modelCount, 'model'),
   ];
   return parts.filter(Boolean).join(' · ');
@@ -348,13 +358,14 @@ function unreachableText(account: Account, service: string): string {
     : 'The server does not answer. Start it, then this row turns Connected by itself.';
 }
 
-function keyProblem({ enabled, state, provider, auth, envVar }: Account): string | undefined {
-  if (!enabled || state !== 'needs_login' || isCliProvider(provider)) return undefined;
+function keyProblem(account: Account): string | undefined {
+  const { auth, envVar } = account;
+  if (!hasRefusedKey(account)) return undefined;
   if (auth === 'env')
     return `The key in ${envVar} is missing or was rejected – set a valid key and restart Tamsel, or remove this connection`;
-  return auth === 'local'
-    ? 'The server rejected this connection – fix its access settings, then remove it and add it again'
-    : 'The key is missing or was rejected. Enter a new one below';
+  return auth === 'api_key'
+    ? 'The key is missing or was rejected. Enter a new one below'
+    : 'The server rejected this connection – fix its access settings, then remove it and add it again';
 }
 
 function unpaidText(account: Account): string {

@@ -1,6 +1,7 @@
 import { useState } from 'preact/hooks';
 import { creditsKeyOf, creditsLabel } from '../../../../../common/models/accounts/account-labels.ts';
 import { extraUsagePossible } from '../../../../../common/models/accounts/billing-class.ts';
+import { hasRefusedKey } from '../../../../../common/models/accounts/blocked.ts';
 import type { Account } from '../../../../../common/records/account.ts';
 import { Button } from '../../../controls/button.tsx';
 import { TextInput } from '../../../controls/fields/text-field.tsx';
@@ -101,7 +102,7 @@ function PlanCreditsKeyBox({ account, disabled, run }: AccountControls) {
   const [typed, setTyped] = useState('');
   const [replacing, setReplacing] = useState(false);
   const key = linkedKeyAccount(account);
-  const rejected = key?.state === 'needs_login';
+  const rejected = key && hasRefusedKey(key);
   const monthly = hasMonthlyCredits(account);
   const usualHint = monthly
     ? "An API key spends this plan's monthly credits before any paid key"

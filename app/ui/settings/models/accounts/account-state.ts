@@ -1,5 +1,6 @@
 import {
   accountReady,
+  hasRefusedKey,
   isOutOfReach,
   lacksCredit,
   noModelYet,
@@ -30,6 +31,7 @@ export function stateLabel(account: Account, now = pageNow()): string {
   if (lacksModel(account)) return 'No model yet';
   if (isFreeClaudePlan(account)) return 'Needs Pro or Max';
   if (lacksCredit(account)) return account.hold?.reason === 'cap' ? 'At its spending limit' : 'No credit';
+  if (hasRefusedKey(account)) return stateLooks.needs_login.label;
   const reset = accountReady(account) && resetText(account.limits, now);
   if (reset) return reset;
   const atLimit = account.limits?.windows.some((window) => percentLeft(window, now) === 0);

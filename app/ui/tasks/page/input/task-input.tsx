@@ -107,7 +107,7 @@ export function TaskInput({ scope }: { scope: Scope }) {
         {!tooLong && <WhoGetsIt line={line} phrases={phrases} />}
         {files.value.map((file) => (
           <RemovableChip
-            key={file.fileId}
+            key={file.fileId + file.name}
             icon="paperclip"
             removeLabel={`Remove ${file.name || 'the file'}`}
             onRemove={() => (files.value = files.value.filter((other) => other !== file))}

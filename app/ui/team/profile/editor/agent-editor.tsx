@@ -1,19 +1,26 @@
-import { useLayoutEffect, useRef } from 'preact/hooks';
+import './agent-editor.css';
+import { useEffect, useLayoutEffect, useRef } from 'preact/hooks';
+import type { VoiceSample } from '../../../../../common/methods/agents.ts';
+import { voicesForAccounts } from '../../../../../common/models/realtime-voices.ts';
 import { instructionsMax } from '../../../../../common/org/instruction-sections.ts';
 import type { Agent } from '../../../../../common/records/agent.ts';
 import { maxAgentName, maxAgentRole } from '../../../../../common/written-limits.ts';
 import { Button } from '../../../controls/button.tsx';
 import { Callout } from '../../../controls/callout.tsx';
+import { Field } from '../../../controls/fields/field.tsx';
 import { TextArea, TextField } from '../../../controls/fields/text-field.tsx';
 import { useBusyAction } from '../../../controls/hooks/use-busy-action.ts';
 import { Fold } from '../../../controls/layout/fold.tsx';
 import { closestTo } from '../../../controls/listen.ts';
+import { Select } from '../../../controls/select/select.tsx';
+import { playAlone } from '../../../conversation/attachments/playing-audio.ts';
+import { bytesOfBase64 } from '../../../data/files/base64.ts';
+import { accountList } from '../../../data/models.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import { putAgent } from '../../menus/change-agent.ts';
 import { AvatarPicker } from './avatar-picker.tsx';
 import { agentPatch, type EditorForm, type OpenForm, openForms } from './editor-form.ts';
-import { VoicePicker } from './voice-picker.tsx';
-import './agent-editor.css';
+import { spansProviders, voiceOptions } from './voice-options.ts';
 
 interface AgentEditorProps {
   agent: Agent;
@@ -107,4 +114,59 @@ export function AgentEditor({ agent, edited, instructions, onFailed, onDone }: A
       </div>
     </form>
   );
+}
+
+function VoicePicker({ value, onChange }: { value: string; onChange(voice: string): void }) {
+  const offered = voicesForAccounts(accountList.value);
+  const [loading, run] = useBusyAction();
+  const play = useSamplePlayer();
+  const elsewhere = spansProviders(offered) ? ' On the other provider it sounds like the nearest voice there.' : '';
+  const playSample = () =>
+    run(async () => play(await rpc.call('agents.voiceSample', { voice: value })), 'Could not play the voice');
+  return (
+    <Field label="Voice" hint={`The voice in calls and in speech files.${elsewhere}`}>
+      {({ id }) => (
+        <div class="voice">
+          <Select
+            id={id}
+            label="Voice"
+            placeholder="Not chosen yet"
+            value={value}
+            options={voiceOptions(offered, value)}
+            onChange={onChange}
+          />
+          <Button large icon="play" aria-label="Play this voice" disabled={!value} busy={loading} onClick={playSample}>
+            Play
+          </Button>
+        </div>
+      )}
+    </Field>
+  );
+}
+
+/** Plays one sample at a time, and none once the view has gone. */
+function useSamplePlayer(): (sample: VoiceSample) => Promise<void> {
+  const player = useRef<{ sound?: HTMLAudioElement; gone?: true }>({}).current;
+
+  function release(): void {
+    player.sound?.pause();
+    if (player.sound) URL.revokeObjectURL(player.sound.src);
+  }
+
+  useEffect(
+    () => () => {
+      player.gone = true;
+      release();
+    },
+    [],
+  );
+
+  return async ({ audio, mime }) => {
+    if (player.gone) return;
+    release();
+    player.sound = new Audio(URL.createObjectURL(new Blob([bytesOfBase64(audio)], { type: mime })));
+    player.sound.onended = release;
+    playAlone(player.sound);
+    await player.sound.play();
+  };
 }

@@ -2,6 +2,7 @@ import type { Readable } from 'node:stream';
 import { stripVTControlCharacters } from 'node:util';
 import { dropUndefined } from '../../../../../common/columns.ts';
 import type { SignInStart } from '../../../../../common/records/account.ts';
+import { withoutEnd } from '../../../../../common/text/without-end.ts';
 import { minuteMs, secondMs } from '../../../../../common/time/durations.ts';
 import type { Timers } from '../../../../../common/time/timers.ts';
 import { tryParseUrl } from '../../../../../common/web-hosts.ts';
@@ -123,7 +124,7 @@ export function watchSignInOutput(stream: Readable, wantsCode: boolean, found: (
 /** The address is given as it was parsed, so that whoever opens it reads the host that was checked. */
 function signInUrlIn(line: string): string | undefined {
   for (const [text] of line.matchAll(/https:\/\/[^\s"'<>`\p{Cc}]+/gu)) {
-    const url = tryParseUrl(text.replace(/[).,;:!?\]}]+$/, ''));
+    const url = tryParseUrl(withoutEnd(text, /[).,;:!?\]}]/));
     if (url && !url.username && !url.password && !url.port && isSignInHost(url.hostname)) return url.href;
   }
   return undefined;

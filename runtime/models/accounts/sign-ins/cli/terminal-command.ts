@@ -89,5 +89,5 @@ function windowsTerminal({ command, args, variables, title }: TerminalJob, env: 
 }
 
 function windowsArgument(text: string): string {
-  return /^[^\s"]+$/.test(text) ? text : `"${text.replace(/(\\*)"/g, '$1$1\\"').replace(/\\+$/, '$&$&')}"`;
+  return /^[^\s"]+$/.test(text) ? text : `"${text.replace(/(\\*)"/g, '$1$1\\"').replace(/(?<!\\)\\+$/, '$&$&')}"`;
 }

@@ -143,7 +143,7 @@ function AttachmentNames({ attachments }: { attachments: readonly Attachment[] }
   return (
     <ul class="attachment-names">
       {attachments.map(({ fileId, name }) => (
-        <li key={fileId}>
+        <li key={fileId + name}>
           <Icon name="paperclip" size={14} />
           <span class="ellipsis">{name}</span>
         </li>
