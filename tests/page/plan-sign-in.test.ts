@@ -38,5 +38,21 @@ test('a plan is signed in from the Models page, in the browser or with a code', 
   expect(await seriousProblems(page)).toEqual([]);
   link.push('account.upserted', { ...second, state: 'ok' });
   await page.getByText('Codex 2 signed in').waitFor();
+
+  const third = { ...account, id: 'acc_third', label: 'Codex 3' };
+  link.answer = ({ method }) =>
+    method === 'accounts.add' ? { ...third, signInUrl: 'https://auth.openai.com/paste', paste: true } : undefined;
+  link.refuse = ({ method }) =>
+    method === 'accounts.loginCode' ? { code: 'unavailable', message: 'Not now.' } : undefined;
+  link.push('account.upserted', third);
+  await page.getByText('Codex 3').waitFor();
+  await mouse.press(page.getByRole('button', { name: /ChatGPT plan/ }).first());
+  const field = page.getByRole('textbox', { name: 'Code from the page' });
+  await field.fill('XY-99');
+  await field.press('Enter');
+  await page.getByText('Not now.').waitFor();
+  // The code is still there.
+  await page.getByRole('button', { name: 'Done' }).click();
+  await expect.poll(() => link.sent('accounts.loginCode')).toMatchObject(Array(2).fill({ params: { code: 'XY-99' } }));
   await runtime.stop();
 });

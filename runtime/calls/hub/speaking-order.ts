@@ -168,7 +168,7 @@ export class SpeakingOrder {
   next(): void {
     this.needs.timers.clear(this.#timer);
     const { now, waits } = this.#times();
-    if (this.#told && this.#told.at + beginMs <= now && !this.#isAlive()) {
+    if (this.#told && Math.abs(now - this.#told.at) >= beginMs && !this.#isAlive()) {
       this.#told.line.failures++;
       this.#takeBack();
     }
@@ -251,7 +251,7 @@ export class SpeakingOrder {
   }
 
   #isAlive(): boolean {
-    return this.#answer !== undefined && this.#answer.aliveAt + stalledMs > this.needs.clock.now();
+    return this.#answer !== undefined && Math.abs(this.needs.clock.now() - this.#answer.aliveAt) < stalledMs;
   }
 
   #isBusy(agentId: string): boolean {

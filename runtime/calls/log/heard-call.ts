@@ -50,7 +50,8 @@ export function heardBeside(
     line.authorId === authorId &&
     line.meta.call?.id === id &&
     line.meta.call?.participant !== participant &&
-    Math.abs(clock.now() - line.createdAt) < besideMs;
+    // The clock of another PC may be some seconds ahead.
+    line.createdAt > clock.now() - besideMs;
   const lately = attachments.length > 0 ? [] : chats.messages(conversationId, { limit: 5 });
   const saysMore = (line: Message) => splitWords(body).length > splitWords(line.body).length;
   return lately.findLast((line) => isBeside(line) && !saysMore(line) && isEcho(body, [line.body]));

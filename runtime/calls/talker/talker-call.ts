@@ -178,17 +178,13 @@ export class TalkerCall {
     const leavesIt = saysNothing && wasRetry && (this.#hasBegun || !parseVoiceAnswer(given.text).silent);
     this.#settle(attempt, given !== undefined, lines.length > 0);
     // Before the voice says so: being silenced, the devices would leave that out.
-    if (lines.length > 0 && parts.some(({ stop }) => stop) && !this.needs.stop(lines)) {
-      answer.close();
-      this.note(notStopped, { say: true });
-      return;
-    }
+    const isRefused = lines.length > 0 && parts.some(({ stop }) => stop) && !this.needs.stop(lines);
 
     let isLost = false;
     // One for each agent, however often it speaks: a second one to the same words would count as done with the first.
     const orders = new Map<string, { now?: string; next?: string; told: string }>();
     for (const [index, part] of parts.entries()) {
-      const told = answer.finish(index, part, given?.by);
+      const told = isRefused ? '' : answer.finish(index, part, given?.by);
       isLost ||= told === undefined;
       if (!part.now && !part.next) continue;
       const agentId = part.agentId || this.speaker.agentId;
@@ -201,6 +197,7 @@ export class TalkerCall {
     }
     for (const [agentId, { told, ...order }] of orders) this.needs.passOn(agentId, order, lines, told);
     answer.close();
+    if (isRefused) this.note(notStopped, { say: true });
     const last = lines.at(-1);
     if (last && (!given || leavesIt || isLost)) this.needs.deliver(last, this.speaker.agentId);
   }

@@ -282,8 +282,9 @@ test('a stop in words that only the voice understands stops the work of whoever 
   services.chats.setMembers(chatId, { add: [ann] }, humanId);
   const meta = { call: { id: callId, participant: 'device:pc', name: "Ann's PC", relay: true } } as const;
   say(chatId, 'Smettila!', { authorId: ann, silent: true, meta });
-  await (await asked()).end('Fermato. <main stop/>');
+  await (await asked()).end('Fermato. <main stop/><main next>Send Ann the offer</main>');
   expect(work.signal.aborted).toBe(false);
+  expect(JSON.stringify(services.wakes.list(mara))).toContain('Send Ann the offer');
   expect((await asked()).text).toMatch(/\nNo work was stopped: .*$/);
   expect(lines().join()).not.toContain('Fermato');
 
@@ -330,7 +331,8 @@ test('after the call the model that spoke says who has something to do, and what
 test('who calls while no model can run hears so', async () => {
   const { hear, asked, lines } = await spokenCall();
   await hear('When do we meet?');
-  await (await asked()).end({ stop: 'error', error: { code: 'rate_limited', message: 'Too many requests' } });
+  const unpaid = { code: 'rate_limited', message: 'No credit left', details: { unpaid: 'credit' } } as const;
+  await (await asked()).end({ stop: 'error', error: unpaid });
   expect(lines().slice(1)).toEqual([
     'system: One moment, please – the answer is coming.',
     expect.stringMatching(/^system: Mara cannot answer yet\./),
@@ -407,6 +409,9 @@ test('what two devices of the person hear at once is said once', async () => {
   expect((await hearBeside('Is the rent paid')).body).toBe('Is the rent paid?');
   await hearBeside('And the phone?');
   await hear('Is the rent paid?');
+  // The clock of the PC that heard it first is ahead.
+  services.clock.advance(-4000);
+  await hearBeside('Is the rent paid?');
   expect(lines()).toEqual(['Dana: Is the rent paid?', 'Dana: And the phone?', 'Dana: Is the rent paid?']);
   // The PC has missed a word, and all would hang on it.
   await hear('Send the letter to Ben.');

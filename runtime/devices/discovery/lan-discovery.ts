@@ -176,8 +176,7 @@ export class DiscoveryResponder {
   /** To make one takes a while, and anybody may ask at any rate. */
   #lastHello(): DiscoveryHello | undefined {
     const now = performance.now();
-    if (!this.#made || Math.abs(now - this.#made.at) > helloMs)
-      this.#made = { at: now, hello: attempt(() => this.#hello?.()) };
+    if (!this.#made || now - this.#made.at > helloMs) this.#made = { at: now, hello: attempt(() => this.#hello?.()) };
     return this.#made.hello;
   }
 }

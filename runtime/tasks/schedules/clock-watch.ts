@@ -1,5 +1,7 @@
+import { clamp } from '../../../common/clamp.ts';
 import { asNumber, asObject } from '../../../common/json.ts';
 import { dayMs, hourMs, minuteMs } from '../../../common/time/durations.ts';
+import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 
 /** A clock is set by less now and then, and a timer may be late by it. */
@@ -18,7 +20,7 @@ const writtenMs = hourMs;
 /** What the clock has shown. */
 interface Seen {
   latest: number;
-  /** Its longest leap ahead within a day: a sleep, or it was set wrong then. */
+  /** Its longest leap ahead lately: a sleep, or it was set wrong then. The longer it is, the longer it may go unnoticed. */
   leapt?: { at: number; byMs: number };
   /** It went back to `since`, and shows no more than what was `latest` then. */
   behind?: { since: number; latest: number };
@@ -39,7 +41,7 @@ export class ClockWatch {
   #seen?: Seen;
   #writtenAt = 0;
 
-  constructor(private readonly services: Pick<Services, 'kv' | 'clock'>) {}
+  constructor(private readonly services: Pick<Services, 'kv' | 'log'>) {}
 
   /** Of any moment between two looks. */
   note(now: number): void {
@@ -48,7 +50,7 @@ export class ClockWatch {
     if (byMs <= 0) return;
     seen.latest = now;
     if (seen.behind) return;
-    if (seen.leapt && now - seen.leapt.at > dayMs) delete seen.leapt;
+    if (seen.leapt && now - seen.leapt.at > clamp(seen.leapt.byMs, dayMs, farMs)) delete seen.leapt;
     const isLeap = byMs > otherDayMs && byMs > (seen.leapt?.byMs ?? 0);
     if (isLeap) seen.leapt = { at: now, byMs };
     if (isLeap || Math.abs(now - this.#writtenAt) > writtenMs) this.write();
@@ -77,8 +79,9 @@ export class ClockWatch {
 
   write(): void {
     if (!this.#seen) return;
-    this.#writtenAt = this.#seen.latest;
-    this.services.kv.set(...place, this.#seen, this.#seen.latest);
+    const { latest } = this.#seen;
+    this.#writtenAt = latest;
+    guarded(this.services.log, 'time of the clock not noted', () => this.services.kv.set(...place, this.#seen, latest));
   }
 
   /** What goes on like this for a day is believed. */

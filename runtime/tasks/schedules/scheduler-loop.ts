@@ -93,7 +93,7 @@ export class SchedulerLoop {
   async stop(): Promise<void> {
     if (this.#running) {
       this.#leaveNextDue();
-      guarded(this.services.log, 'time of the end not noted', () => this.#clockWatch.write());
+      this.#clockWatch.write();
     }
     this.#running = false;
     this.#timer.stop();

@@ -313,11 +313,14 @@ test('a message that goes out so many times does so no more often when PCs take 
 test('a planned time that cannot be written is tried again in a while, not lost and not in a spin', async () => {
   const { timers, db, log, remind, woken } = await testScheduler();
   remind(hourly);
-  db.exec("CREATE TRIGGER full BEFORE UPDATE ON schedules BEGIN SELECT RAISE(ABORT, 'disk full'); END");
+  const full = ['UPDATE ON schedules', 'INSERT ON kv'];
+  for (const [n, write] of full.entries())
+    db.exec(`CREATE TRIGGER full${n} BEFORE ${write} BEGIN SELECT RAISE(ABORT, 'disk full'); END`);
   await timers.pass(hourMs + 12_000);
-  db.exec('DROP TRIGGER full');
+  for (const n of full.keys()) db.exec(`DROP TRIGGER full${n}`);
   await timers.pass(minuteMs);
-  expect([log.problems().length, woken.length]).toEqual([3, 1]);
+  const failures = log.problems().filter((problem) => problem === 'schedule fire failed');
+  expect([failures.length, woken.length]).toEqual([3, 1]);
 });
 
 test('of two passes that read the same planned time, one carries it out', async () => {

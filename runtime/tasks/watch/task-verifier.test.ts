@@ -55,6 +55,8 @@ test('a check that the end of the app cut off is made at the next start, on the 
   const { services, id, ben, asked, finish, answer } = await verifying();
   const restart = () => new TaskVerifier(services).resume();
   finish();
+  services.tasks.verifier.resume();
+  expect(asked).toHaveLength(1);
   restart();
   expect(asked).toHaveLength(2);
   await answer(1, { ok: true, checked: true, reason: 'met' });

@@ -58,7 +58,8 @@ export class TaskVerifier {
       const { verification, verificationNote } = task.result ?? {};
       const owner = agentOwnerOf(task);
       const isOurs = owner ? !pcs.agentElsewhere(owner) : pcs.seesTo(task.id);
-      if (verification === 'claimed_by_agent' && !verificationNote && isOurs) this.start(task, owner ?? systemId);
+      const isCutOff = verification === 'claimed_by_agent' && !verificationNote && !this.#current.has(task.id);
+      if (isCutOff && isOurs) this.start(task, owner ?? systemId);
     }
   }
 

@@ -55,8 +55,11 @@ function PastedCode({ id, url, failed }: { id: string; url: string; failed?: boo
 
   async function submit(event: Event): Promise<void> {
     event.preventDefault();
-    if (code.trim()) await run(() => sendCode(id, code.trim()));
-    setCode('');
+    const wasTaken = await run(async () => {
+      await sendCode(id, code.trim());
+      return true;
+    });
+    if (wasTaken) setCode('');
   }
 
   return (
