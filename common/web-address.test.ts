@@ -29,6 +29,7 @@ test('an address is shown short, but plain http stays visible', () => {
   expect(shown).toEqual(['example.com', 'http://example.com', 'example.com/a/']);
 });
 
-test.each(['/home/ada/payslip.pdf', '/home/ada/my pay.pdf'])('the path %s is never searched for', (typed) =>
-  expect(() => addressToUrl(typed)).toThrow('no website'),
+test.each(['/home/ada/payslip.pdf', '/home/ada/my pay.pdf', '~/payslip.pdf'])(
+  'the path %s is never searched for',
+  (typed) => expect(() => addressToUrl(typed)).toThrow('no website'),
 );

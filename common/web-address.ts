@@ -16,7 +16,8 @@ export function addressToUrl(typed: string): string {
   if (!text) throwBadRequest('Enter a website address or search.');
   if (!isSearch(text)) return webUrl(text);
   // No search engine is to learn what somebody's files are called.
-  if (parsePath(text, true)) throwBadRequest('This is the path of a file or folder, and no website.');
+  if (parsePath(text, true) || /^~[\\/]/.test(text))
+    throwBadRequest('This is the path of a file or folder, and no website.');
   return `${searchPage}?q=${encodeURIComponent(searchedText(text)).replaceAll('%20', '+')}`;
 }
 

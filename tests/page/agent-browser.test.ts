@@ -51,8 +51,10 @@ test.each(screens)('$name: the person finds an agent in its browser, uses it and
   expect(await seriousProblems(page)).toEqual([]);
 });
 
-test('whoever closes the tab of a browser that they took over is reminded that they have it', async () => {
-  const sites = await webSites(() => form);
+test('whoever took over a browser reads where a download went, and is reminded of it when they close its tab', async () => {
+  const file = { headers: { 'content-disposition': 'attachment' }, body: 'a,b' };
+  const link = '<a href="/list.csv" style="position:fixed;inset:0">Get it</a>';
+  const sites = await webSites((path) => (path === '/list.csv' ? file : link));
   const { runtime, agentId, page } = await openChatWithBrowser();
   const { name } = (await runtime.call('agents.list')).find(({ id }) => id === agentId)!;
   const button = (label: string | RegExp) => page.getByRole('button', { name: label, exact: true });
@@ -65,6 +67,10 @@ test('whoever closes the tab of a browser that they took over is reminded that t
     .click();
   await button('Take over').click();
   await button('Hand back').waitFor();
+  await page.getByRole('application').click({ position: { x: 100, y: 100 } });
+  const status = page.locator('.steer [role=status]');
+  await expect.poll(() => status.textContent()).toMatch(/^Downloaded to /);
+  expect(await status.getAttribute('class')).toBeNull();
   await button(`Close ${name}'s browser`).click();
   await page.getByText(`You still have ${name}'s browser`).waitFor();
   await button('Hand back').click();

@@ -199,7 +199,7 @@ test('picks, notes and dropped files are sent; an ask that is put again folds, a
   const { page, runtime, chatId, chat, button, agentWrites, told, runs } = await openScriptedChat();
   const hall = {
     ...choice,
-    id: 'hall',
+    id: 'The hall',
     why: 'Both are free, and I book the one you pick.',
     todo: true,
     important: true,

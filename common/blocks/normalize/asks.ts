@@ -59,7 +59,7 @@ export function checklist(block: Draft<'checklist'>, source: JsonObject): Normal
     done:
       looseBoolean(entry.done ?? entry.checked) ?? meantWord(scalarText(entry.status) ?? '', stepStatuses) === 'done',
   }));
-  return { items: items.filter(({ text }) => text) };
+  return { title: firstText(source, ['title', 'question']), items: items.filter(({ text }) => text) };
 }
 
 export function timer(block: Draft<'timer'>, source: JsonObject): Normalized<'timer'> {

@@ -11,7 +11,8 @@ const maxDomainChars = 300;
 
 export function form(block: Draft<'form'>, source: JsonObject, warnings: BlockWarning[]): Normalized<'form'> {
   const fields = objectList(block.fields ?? source.inputs, 'label').map((entry) => readField(entry, warnings));
-  return { ...block, fields: withOwnNames(fields.filter(({ label }) => label)) };
+  const title = firstText(source, ['title', 'question']);
+  return { ...block, title, fields: withOwnNames(fields.filter(({ label }) => label)) };
 }
 
 function readField(entry: JsonObject, warnings: BlockWarning[]): FormField {

@@ -266,6 +266,14 @@ test.each<[written: string, block: object, warnings?: string[]]>([
   ],
   ['{type: "filedrop", accept: ".pdf"}', { type: 'upload', label: 'Files', accept: ['.pdf'] }],
   ['{type: "upload", question: "Which plan?"}', { type: 'upload', label: 'Which plan?' }],
+  [
+    '{type: "checklist", question: "What is packed?", items: ["Tent"]}',
+    { type: 'checklist', title: 'What is packed?', items: [{ text: 'Tent', done: false }] },
+  ],
+  [
+    '{type: "form", question: "Where do you sit?", fields: ["Row"]}',
+    { type: 'form', title: 'Where do you sit?', fields: [{ name: 'row', label: 'Row', kind: 'text' }] },
+  ],
   ['{type: "record", question: "Who are you?"}', { type: 'record', mode: 'audio', instructions: 'Who are you?' }],
   ['{type: "confirm", title: "Pay", todo: "off"}', { type: 'confirm', title: 'Pay', instructions: 'Pay', todo: false }],
   ['{type: "review", path: "a.md"}', { type: 'review', src: 'a.md' }],

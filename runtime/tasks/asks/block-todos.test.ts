@@ -450,6 +450,7 @@ test('a to-do that is made to repeat begins when its title says, else at a day s
   expect(starts('Order yeast every Friday at 9', 'weekly')).toBe('2026-03-13T09:00');
   expect(starts('Pay Ann every Friday', 'weekly')).toBe('2026-03-13T08:00');
   expect(starts('Check the dough every day at 11', 'weekdays')).toBe('2026-03-09T11:00');
+  expect(starts('File the taxes by 31 May', 'daily')).toBe('2026-03-08T08:00');
 });
 
 test('snoozing keeps to its bounds, and only a timer repeats', async () => {

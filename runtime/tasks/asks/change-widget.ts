@@ -43,7 +43,10 @@ export function changeWidget(
   return services.tasks.emit(changed);
 }
 
-/** Of a to-do without a time: as its title says ("every Friday at 9"), else the first day start that the repeat names. */
+/**
+ * Of a to-do without a time: the next one that the repeat names, at the hour and on the weekday of which its title speaks
+ * ("every Friday at 9"), else at a day start. A later date there is when it has to be done, and not when it begins.
+ */
 function firstTime(
   title: string,
   repeat: RepeatPreset,
@@ -52,5 +55,5 @@ function firstTime(
   const { sure, offered } = readTimes(title, now, zone, true);
   const said = sure ?? (asksForRepeat(title) && offered.length === 1 ? offered[0] : undefined);
   const start = said ? effectiveAt({ at: said.at }, zone, dayStart) : nextDayStart(now, zone, dayStart);
-  return nextFire(repeatPresetSpec(repeat, start, zone), Math.max(now, start - 1)) ?? start;
+  return nextFire(repeatPresetSpec(repeat, start, zone), now) ?? start;
 }

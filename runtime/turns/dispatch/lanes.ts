@@ -30,7 +30,7 @@ export class Lanes {
   readonly held: WorkHolds;
   /** The agents whose route is being chosen, and whether something changed for them meanwhile. */
   readonly #routing = new Map<string, boolean>();
-  /** By its chat, the person's newest line for which a route was looked for. */
+  /** By agent and chat, the person's newest line for which a route was looked for. */
   readonly #tried = new Map<string, string>();
 
   constructor(
@@ -76,9 +76,10 @@ export class Lanes {
     if (!planned) return aside.length > 0 ? undefined : this.held.lift(agentId);
     if (restFromCircle(services, planned)) return this.pump([agentId]);
     const plan = routePlan(services, planned);
-    const { idsMoved } = this.turns.runner;
+    const { idsMoved, routes } = this.turns.runner;
     const line = this.#newLine(agentId);
-    const choose = () => this.turns.runner.routes.choose(plan.request);
+    if (line) routes.forgetChecks();
+    const choose = () => routes.choose(plan.request);
     let route = await choose();
     if ('why' in route && line) {
       askAgain(services, line);
@@ -119,8 +120,9 @@ export class Lanes {
     const lines = [...chatIds].flatMap((chatId) => {
       const ofChat = wakes.filter(({ conversationId }) => conversationId === chatId);
       const line = isPersonWaiting(services, agentId, ofChat) ? latestPersonLine(services, chatId) : undefined;
-      if (!line || this.#tried.get(chatId) === line.id) return [];
-      this.#tried.set(chatId, line.id);
+      const place = `${agentId} ${chatId}`;
+      if (!line || this.#tried.get(place) === line.id) return [];
+      this.#tried.set(place, line.id);
       return line;
     });
     return lines.sort((one, other) => other.createdAt - one.createdAt)[0];

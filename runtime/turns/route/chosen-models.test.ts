@@ -253,6 +253,15 @@ test.each(['the agent', 'the Work model'])(
   },
 );
 
+test('a line to two agents has the resting model of each asked', async () => {
+  const { services, say, chat, ben, ida, asked } = await withTwoServers();
+  services.agents.update(ida, { modelPolicy: { pin: near } });
+  const room = chat([ben, ida]);
+  services.accounts.markLimited('llama', services.clock.now() + 5 * minuteMs);
+  say(room, 'Hello @Ben and @Ida');
+  expect((await asked()).sort()).toEqual(['cloud', 'llama']);
+});
+
 test('words stay at home when the pinned server was removed; a server on the web may be the home', async () => {
   const { services, say, room, ben, asked, offers } = await withTwoServers();
   services.agents.update(ben, { modelPolicy: { pin: near } });

@@ -39,6 +39,11 @@ export class RouteChooser {
     return 'why' in second && second.bound ? { ...second, offer: await this.#offer(request) } : second;
   }
 
+  /** Whoever writes may have started their server since. */
+  forgetChecks(): void {
+    this.#checks.clear();
+  }
+
   async #checkDoubtful(exclude: readonly string[]): Promise<void> {
     const { catalog } = this.services;
     const checks = Promise.all([

@@ -282,6 +282,22 @@ test("a person's new line has refused models asked once more, also where older w
   await next();
 });
 
+test('a server that was started since the last line is asked at once', async () => {
+  const { services, room, say, next, attempts } = await withAccounts({ id: 'server' });
+  const server = services.accounts.require('server');
+  const answers = ['unreachable', 'ok'] as const;
+  const check = vi.spyOn(services.accounts.monitor, 'checkNow').mockImplementation(async () => {
+    services.accounts.save({ ...server, state: answers[check.mock.calls.length - 1] ?? 'ok' });
+  });
+  services.accounts.markUnavailable('server', 'unreachable');
+  say(room, 'Hello');
+  await settled();
+  expect([check.mock.calls.length, attempts.length]).toEqual([1, 0]);
+  services.clock.advance(10_000);
+  say(room, 'Now?');
+  expect((await next()).text).toContain('Now?');
+});
+
 test.each([
   ['127.0.0.1', undefined],
   ['10.0.0.7', '10.0.0.7'],

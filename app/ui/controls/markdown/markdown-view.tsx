@@ -73,7 +73,8 @@ function loadPicture(link: HTMLElement, src: string): void {
   picture.onerror = () => {
     delete link.dataset.picture;
     picture.replaceWith(link);
-    showToast({ title: 'This picture could not be loaded', tone: 'error' });
+    const body = 'Press it again to open its address.';
+    showToast({ title: 'This picture could not be loaded', body, tone: 'error' });
   };
   link.replaceWith(picture);
 }

@@ -342,7 +342,8 @@ interface ShownBrowser {
 /** What stands beside the buttons; with `at`, the text ends with that time. */
 function browserStatus(shown: ShownBrowser): { text: string; tone?: 'error' | 'live'; at?: number } {
   const { state, frame, error, visible } = shown;
-  if (error) return { text: error, tone: 'error' };
+  // Of a live page it is news: what it asks, or where a download went.
+  if (error) return { text: error, ...((!state?.live || error !== state.error) && { tone: 'error' }) };
   if (state?.takeover) {
     const { by, waiting } = state.takeover;
     return { text: isHeldHere(state.takeover) ? takeoverText(shown, waiting) : holderText(shown.name, by) };

@@ -6,6 +6,7 @@ import { mebibyte } from '../../../../common/sizes.ts';
 import { dayMs, secondMs } from '../../../../common/time/durations.ts';
 import { guardedAsync } from '../../../../machine/log/log.ts';
 import { checkNetHost } from '../../../media/opening/net-hosts.ts';
+import { cleanFileName } from '../../../media/store/clean-file-name.ts';
 import { storeUpload } from '../../../media/store/store-upload.ts';
 import { callPc } from '../../../pane/shares/pane-calls.ts';
 import type { Services } from '../../../services.ts';
@@ -38,8 +39,10 @@ export async function pathHereOrThere<Op extends PathOp>(
   const request = params as unknown as PathParams<Op>;
   if (device === undefined || services.pcs.isThisPc(device))
     return isOwnWindowOrDevice(scope) ? ownersPathOp(services, op, request) : pathOps[op](services, request);
-  checkNetHost(services.kv, asText(asObject(params).path));
-  const read = op === 'store' ? (answer: unknown) => takeStored(services, device, asObject(answer)) : pathAnswers[op];
+  const path = asText(asObject(params).path);
+  checkNetHost(services.kv, path);
+  const store = (answer: unknown) => takeStored(services, device, path, asObject(answer));
+  const read = op === 'store' ? store : pathAnswers[op];
   const asked = { ...params, op, by: askedBy(services, scope) };
   return askPc(services, device, asked, read as AnswerReader<PathResult<Op>>, signal);
 }
@@ -80,14 +83,14 @@ async function askPc<Answer>(
 
 /**
  * From a PC of the person the file's record comes with it, so that this PC knows the file as all others do, and its bytes
- * once it is opened. From others the bytes come at once.
+ * once it is opened. From others the bytes come at once. An older PC names it as it first came there; the path tells better.
  */
-async function takeStored(services: Services, deviceId: string, { ref, item, data }: JsonObject) {
+async function takeStored(services: Services, deviceId: string, path: string, { ref, item, data }: JsonObject) {
   const { pcs, log, sync } = services;
   const file = asObject(ref);
   if (typeof data === 'string') {
     const bytes = Buffer.from(data, 'base64');
-    return storeUpload(services, () => services.files.put(bytes, asText(file.name)), dayMs);
+    return storeUpload(services, () => services.files.put(bytes, path), dayMs);
   }
   if (!isFileId(file.id)) throwUnavailable(`${pcs.nameOf(deviceId) ?? 'That PC'} did not send the file.`);
   await guardedAsync(log, 'stored file row not taken', async () => {
@@ -95,7 +98,6 @@ async function takeStored(services: Services, deviceId: string, { ref, item, dat
     const peer = sync.records.peer(deviceId);
     if (peer && k === 'files' && id === file.id) await sync.records.apply({ units: [item] }, peer);
   });
-  const there = pathAnswers.store(ref);
-  const here = services.files.get(file.id);
-  return here ? { ...here, name: there?.name || here.name } : there;
+  const stored = services.files.get(file.id) ?? pathAnswers.store(ref);
+  return stored && { ...stored, name: cleanFileName(path) };
 }

@@ -98,6 +98,9 @@ test('another PC that answers too little is refused, and what it adds or leaves 
     entries: [{ name: 'b', path: '/a/b', folder: false }],
     total: 1,
   });
+  // An older version gives the name under which it first stored the content.
+  const ref = { id: 'a'.repeat(64), name: 'first.md' };
+  expect(await ask('files.uploadPath', { ref })).toMatchObject({ name: 'a' });
 });
 
 test('what an app would start or send because of a file written from another PC waits for a yes here', async () => {

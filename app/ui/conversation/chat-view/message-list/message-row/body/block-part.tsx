@@ -32,7 +32,10 @@ export function BlockPart({ block, warnings, index, seq, authorKind, ...line }: 
   if (isAskBlock(block) && !byTheTeam) return <CodeView code={JSON.stringify(block, null, 2)} lang="ui" />;
   const leftOut = leftOutText(warnings);
   // A line may have been deleted since, or have lost its block.
-  const stands = (place: Place) => findLine(conversationId, place.messageId)?.body.includes(block.id ?? '');
+  const stands = (place: Place) =>
+    partsOfFinalBody(findLine(conversationId, place.messageId)?.body ?? '').some(
+      (part) => part.kind === 'ui' && part.index === place.index && part.result.ok && part.result.block.id === block.id,
+    );
   const superseded = block.id && seenBlocks.get(key)?.some((place) => isBelow(place, { seq, index }) && stands(place));
   return (
     <>
