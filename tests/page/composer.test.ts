@@ -96,7 +96,8 @@ test('files dropped anywhere on the chat are attached; only a recording may be o
     dragged.items.add(new File([bytes], 'talk.mp4', { type: 'video/mp4' }));
     return dragged;
   }, longName);
-  await chat.log.dispatchEvent('dragover', { dataTransfer });
+  // Let go as soon as they are there.
+  await chat.log.dispatchEvent('dragenter', { dataTransfer });
   await page.locator('.drop-target .composer').waitFor();
   await chat.log.dispatchEvent('drop', { dataTransfer });
   await page.getByText('empty.txt: The file is empty.').waitFor();

@@ -1,3 +1,4 @@
+import { staysInside } from '../../../controls/listen.ts';
 import './chat-details.css';
 import { useEffect, useLayoutEffect, useRef, useState } from 'preact/hooks';
 import { humanId } from '../../../../../common/ids.ts';
@@ -61,8 +62,8 @@ export function ChatDetailsPanel({ chat }: { chat: Chat }) {
       </Sheet>
     );
 
-  function onFocusIn({ currentTarget, relatedTarget }: FocusEvent & { currentTarget: HTMLElement }): void {
-    if (relatedTarget instanceof HTMLElement && !currentTarget.contains(relatedTarget)) cameFrom.current = relatedTarget;
+  function onFocusIn(event: FocusEvent): void {
+    if (event.relatedTarget instanceof HTMLElement && !staysInside(event)) cameFrom.current = event.relatedTarget;
   }
 
   function onKeyDown(event: KeyboardEvent): void {
