@@ -16,7 +16,9 @@ test('by keys alone: a mention, a reply, commands, and a line that is too long',
   const { page, chat, anna, lastLine, runtime, chatId } = await openTeamChat();
   await page.keyboard.type('Ask @an');
   await page.getByRole('option', { name: /Anna/ }).waitFor();
-  await pressKeys(page, 'ArrowDown', 'Enter');
+  await pressKeys(page, 'ArrowDown', 'Enter', 'Control+z');
+  expect(await chat.field.inputValue()).toBe('Ask @an');
+  await page.keyboard.press('Control+Shift+z');
   await page.keyboard.type('now\n');
   await expect.poll(lastLine).toMatchObject({ body: 'Ask @Anna now', mentions: [anna] });
 
