@@ -16,7 +16,9 @@ test('by keys alone: a mention, a reply, commands, and a line that is too long',
   const { page, chat, anna, lastLine, runtime, chatId } = await openTeamChat();
   await page.keyboard.type('Ask @an');
   await page.getByRole('option', { name: /Anna/ }).waitFor();
-  await pressKeys(page, 'ArrowDown', 'Enter');
+  await pressKeys(page, 'ArrowDown', 'Enter', 'Control+z');
+  expect(await chat.field.inputValue()).toBe('Ask @an');
+  await page.keyboard.press('Control+Shift+z');
   await page.keyboard.type('now\n');
   await expect.poll(lastLine).toMatchObject({ body: 'Ask @Anna now', mentions: [anna] });
 
@@ -96,7 +98,8 @@ test('files dropped anywhere on the chat are attached; only a recording may be o
     dragged.items.add(new File([bytes], 'talk.mp4', { type: 'video/mp4' }));
     return dragged;
   }, longName);
-  await chat.log.dispatchEvent('dragover', { dataTransfer });
+  // Let go as soon as they are there.
+  await chat.log.dispatchEvent('dragenter', { dataTransfer });
   await page.locator('.drop-target .composer').waitFor();
   await chat.log.dispatchEvent('drop', { dataTransfer });
   await page.getByText('empty.txt: The file is empty.').waitFor();

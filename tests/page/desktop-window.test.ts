@@ -104,3 +104,44 @@ test('files and folders come from the app’s own choosers', async () => {
   await expect.poll(() => link.answered).toContain('agents.create');
   expect(link.sent('agents.create')).toMatchObject([{ params: { name: 'Mara', role: 'Works in print-shop', home } }]);
 });
+
+test('who looks something up in between types on where they were', async () => {
+  const runtime = await launchSetUpRuntime();
+  const { chatId } = await firstChat(runtime);
+  const page = await (await newProfile()).newPage();
+  await page.addInitScript(desktopProcess, runtime.token);
+  await page.goto(`${runtime.url}/#/chat/${chatId}`);
+  const { field } = new ChatPage(page);
+  await field.click();
+  await page.keyboard.type('on  day');
+  await pressKeys(page, ...Array<string>(4).fill('ArrowLeft'));
+  const open = page.locator('dialog[open], .chat-details-panel');
+  for (const [keys, letter] of Object.entries({ 'Control+k': 'M', 'Control+n': 'o', 'Control+f': 'n' })) {
+    await page.keyboard.press(keys);
+    await open.locator('input:focus').waitFor();
+    if (letter === 'o') await button(page, 'Cancel').click();
+    else await page.keyboard.press('Escape');
+    await open.waitFor({ state: 'detached' });
+    await page.keyboard.type(letter);
+  }
+  expect(await field.inputValue()).toBe('on Mon day');
+});
+
+test('a link in the window can be copied, and so can text that has no menu of its own', async () => {
+  const runtime = await launchSetUpRuntime();
+  const { chatId } = await firstChat(runtime);
+  await runtime.call('messages.send', { conversationId: chatId, body: 'See https://example.test/plan' });
+  const profile = await newProfile({ ...desktopWindow, permissions: ['clipboard-read', 'clipboard-write'] });
+  const page = await profile.newPage();
+  await page.addInitScript(desktopProcess, runtime.token);
+  await page.goto(`${runtime.url}/#/chat/${chatId}`);
+  const copied = () => page.evaluate(() => navigator.clipboard.readText());
+  await page.locator('article.human a').click({ button: 'right' });
+  await page.getByRole('menuitem', { name: 'Copy link' }).click();
+  await expect.poll(copied).toBe('https://example.test/plan');
+  await page.goto(`${runtime.url}/#/settings`);
+  await page.getByText('Your name').dblclick({ position: { x: 5, y: 5 } });
+  await page.getByText('Your name').click({ button: 'right', position: { x: 5, y: 5 } });
+  await page.getByRole('menuitem', { name: 'Copy selection' }).click();
+  await expect.poll(copied).toBe('Your');
+});

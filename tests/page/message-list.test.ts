@@ -36,6 +36,14 @@ function gapBelow(page: Page): Promise<number> {
   return page.locator('.message-scroller').evaluate((list) => list.scrollHeight - list.scrollTop - list.clientHeight);
 }
 
+/** What the chat says on paper of the lines that it hasn't loaded. */
+async function printedNote(page: Page): Promise<string> {
+  await page.emulateMedia({ media: 'print' });
+  const note = await page.getByRole('log').evaluate((log) => getComputedStyle(log, '::before').content);
+  await page.emulateMedia({ media: 'screen' });
+  return note;
+}
+
 test('paging back keeps what the person reads in its place, also while new lines arrive', async () => {
   const { runtime, chatId, link, page, chat } = await openFirstChat({ paused: true });
   const lines = Array.from({ length: 250 }, (_, n) => `line ${n}${' and more'.repeat(n % 40)}`);
@@ -43,6 +51,8 @@ test('paging back keeps what the person reads in its place, also while new lines
   await page.reload();
   await expect.poll(() => chat.settled()).toEqual(lines.slice(-60));
   expect(await gapBelow(page)).toBeLessThan(1);
+  expect(await printedNote(page)).toMatch(/Earlier messages are left out/);
+  await expect.poll(() => gapBelow(page)).toBeLessThan(1);
 
   for (let shown = 60; shown < lines.length; shown += 60) {
     let letThrough = () => {};
@@ -63,6 +73,7 @@ test('paging back keeps what the person reads in its place, also while new lines
     expect(Math.abs((await top()) - before)).toBeLessThanOrEqual(1);
   }
   expect((await chat.settled()).slice(0, lines.length)).toEqual(lines);
+  expect(await printedNote(page)).toBe('none');
 
   await chat.send('back to the end');
   await expect.poll(() => gapBelow(page)).toBeLessThan(1);

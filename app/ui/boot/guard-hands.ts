@@ -8,6 +8,7 @@ export function guardHands(): void {
   rpc.isPress = isWrittenForOthers;
   guardPresses();
   refuseStrayFiles();
+  askWhatIsEntered();
 }
 
 /** The browser would open a file that is dropped where nothing takes it, in the app's place. */
@@ -19,4 +20,17 @@ function refuseStrayFiles(): void {
       event.dataTransfer.dropEffect = 'none';
     });
   }
+}
+
+/**
+ * A part of the page that something is dragged onto hears only that it was entered, and not yet that the thing is over it. Let go
+ * there at once, it would be lost.
+ */
+function askWhatIsEntered(): void {
+  listen(window, 'dragenter', (event) => {
+    const { target, dataTransfer, clientX, clientY } = event;
+    const over = new DragEvent('dragover', { bubbles: true, cancelable: true, dataTransfer, clientX, clientY });
+    target?.dispatchEvent(over);
+    if (over.defaultPrevented) event.preventDefault();
+  });
 }

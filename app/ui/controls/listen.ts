@@ -24,4 +24,9 @@ export function closestTo(event: Event, selector: string): HTMLElement | null {
   return event.target instanceof Element ? event.target.closest<HTMLElement>(selector) : null;
 }
 
+/** Whether the pointer or the keyboard, leaving something, went on to a part of what listens. */
+export function staysInside({ currentTarget, relatedTarget }: DragEvent | FocusEvent): boolean {
+  return currentTarget instanceof Node && relatedTarget instanceof Node && currentTarget.contains(relatedTarget);
+}
+
 export const editableFields = 'input, textarea, select, [contenteditable]:not([contenteditable="false"])';

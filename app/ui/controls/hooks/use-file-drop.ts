@@ -1,4 +1,5 @@
 import { useState } from 'preact/hooks';
+import { staysInside } from '../listen.ts';
 import { showToast } from '../notices/toasts.ts';
 
 /** Makes an element take dropped and pasted files. */
@@ -25,7 +26,7 @@ export function useFileDrop(onFiles: (files: File[], on: Element | null) => unkn
       event.preventDefault();
       setOver(true);
     },
-    onDragLeave: () => setOver(false),
+    onDragLeave: (event: DragEvent) => setOver(staysInside(event)),
     onDrop: (event: DragEvent) => take(event, event.dataTransfer),
     onPaste: (event: ClipboardEvent) => take(event, event.clipboardData),
   };

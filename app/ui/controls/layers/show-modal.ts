@@ -15,20 +15,30 @@ export function focusOpened(field: HTMLElement): void {
  */
 export function showModal(dialog: HTMLDialogElement): () => void {
   opened = undefined;
+  const restoreCaret = keepCaret();
   dialog.showModal();
   const stopFloating = noteFloating(dialog);
   return () => {
     stopFloating();
     dialog.close();
     if (opened?.isConnected) focusOpened(opened);
-    else restoreCaret();
+    else restoreCaret?.();
   };
 }
 
-/** Chromium gives a field its focus back, but leaves the caret where the mouse was pressed: typed text would be lost. */
-function restoreCaret(): void {
+/**
+ * Chromium gives a field its focus back, but leaves the caret where the mouse was pressed: typed text would be lost. Once it has
+ * the focus, it says for a moment that its caret is at the beginning.
+ */
+function keepCaret(): (() => void) | undefined {
   const field = document.activeElement;
-  if (!(field instanceof HTMLTextAreaElement || field instanceof HTMLInputElement)) return;
+  if (!(field instanceof HTMLTextAreaElement || field instanceof HTMLInputElement)) return undefined;
+  const { value, selectionStart, selectionEnd } = field;
   // Some kinds of input have no selection to set.
-  if (field.selectionStart !== null) field.setSelectionRange(field.selectionStart, field.selectionEnd);
+  if (selectionStart === null) return undefined;
+  return () => {
+    if (document.activeElement !== field) return;
+    if (field.value === value) field.setSelectionRange(selectionStart, selectionEnd);
+    else field.setSelectionRange(field.value.length, field.value.length);
+  };
 }

@@ -6,7 +6,9 @@ export function typeText(field: HTMLTextAreaElement, text: string, { start, end 
   const { prefix, suffix } = commonEnds(field.value, text);
   field.focus({ preventScroll: true });
   field.setSelectionRange(prefix, field.value.length - suffix);
-  document.execCommand('insertText', false, text.slice(prefix, text.length - suffix));
+  // Below a dialog it gets no focus, and what has it is another's.
+  if (document.activeElement === field)
+    document.execCommand('insertText', false, text.slice(prefix, text.length - suffix));
   if (field.value !== text) field.value = text;
   field.setSelectionRange(start, end);
 }

@@ -1,4 +1,5 @@
 import { signal } from '@preact/signals';
+import { staysInside } from '../../controls/listen.ts';
 import type { MenuSection } from '../../controls/menus/menu-sections.ts';
 import { runOrNotify } from '../../controls/notices/toasts.ts';
 import { updatePreferences } from '../../data/settings.ts';
@@ -59,9 +60,8 @@ export function railDragProps(key: DestinationKey) {
       const side = railOrder.value.indexOf(dragged) < railOrder.value.indexOf(key) ? 'after' : 'before';
       if (dropTarget.value?.key !== key) dropTarget.value = { key, side };
     },
-    onDragLeave({ currentTarget, relatedTarget }: DragEvent & { currentTarget: HTMLElement }): void {
-      const intoChild = relatedTarget instanceof Node && currentTarget.contains(relatedTarget);
-      if (!intoChild && dropTarget.value?.key === key) dropTarget.value = null;
+    onDragLeave(event: DragEvent): void {
+      if (!staysInside(event) && dropTarget.value?.key === key) dropTarget.value = null;
     },
     onDrop(event: DragEvent): void {
       event.preventDefault();

@@ -1,6 +1,7 @@
 import type { ComponentChildren } from 'preact';
 import { useState } from 'preact/hooks';
 import { Button } from '../../controls/button.tsx';
+import { staysInside } from '../../controls/listen.ts';
 
 const lockLabels = { locked: 'Edit', confirm: 'Yes, change it', open: 'Done' };
 
@@ -49,8 +50,8 @@ interface FocusAreaProps {
 
 /** Safari gives a pressed button no focus. The area takes it instead, so that such a press is not taken for leaving. */
 export function FocusArea({ onLeave, ...rest }: FocusAreaProps) {
-  function onFocusOut({ currentTarget, relatedTarget }: FocusEvent & { currentTarget: HTMLElement }): void {
-    if (!(relatedTarget instanceof Node && currentTarget.contains(relatedTarget))) onLeave();
+  function onFocusOut(event: FocusEvent): void {
+    if (!staysInside(event)) onLeave();
   }
   return <div tabIndex={-1} onFocusOut={onFocusOut} {...rest} />;
 }

@@ -1,3 +1,4 @@
+import { staysInside } from '../../controls/listen.ts';
 import './team-row.css';
 import { signal, useComputed } from '@preact/signals';
 import type { ComponentChildren } from 'preact';
@@ -99,11 +100,9 @@ function useTeamDrag(id: string, enabled = true) {
       dataTransfer.setData('text/plain', id);
       dataTransfer.effectAllowed = 'move';
     },
-    onDragEnter: accept,
     onDragOver: accept,
-    onDragLeave({ currentTarget, relatedTarget }: DragEvent & { currentTarget: HTMLElement }): void {
-      const inside = relatedTarget instanceof Node && currentTarget.contains(relatedTarget);
-      if (!inside && dropTargetId.peek() === id) dropTargetId.value = undefined;
+    onDragLeave(event: DragEvent): void {
+      if (!staysInside(event) && dropTargetId.peek() === id) dropTargetId.value = undefined;
     },
     onDrop(event: DragEvent): void {
       const drop = dropHere();

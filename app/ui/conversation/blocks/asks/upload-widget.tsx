@@ -10,6 +10,7 @@ import { classes } from '../../../controls/classes.ts';
 import { Surplus } from '../../../controls/fields/text-field.tsx';
 import { useDraftState } from '../../../controls/hooks/use-draft.ts';
 import { Icon } from '../../../controls/icon.tsx';
+import { staysInside } from '../../../controls/listen.ts';
 import { MarkdownView } from '../../../controls/markdown/markdown-view.tsx';
 import { runOrNotify, showToast } from '../../../controls/notices/toasts.ts';
 import { Spinner } from '../../../controls/spinner.tsx';
@@ -86,7 +87,7 @@ export function FileHandover({ label, accept = [], multiple = true, draftKey, bu
   function drag(event: DragEvent): void {
     event.preventDefault();
     event.stopPropagation();
-    setOver(event.type === 'dragover');
+    setOver(event.type === 'dragover' || staysInside(event));
     if (event.type === 'drop' && !busy) take([...(event.dataTransfer?.files ?? [])]);
   }
 

@@ -14,6 +14,7 @@ import { archivedPartnerText } from '../../../data/chats/archived-partner.ts';
 import { chatPartner } from '../../../data/chats/chat-members.ts';
 import type { Chat } from '../../../data/chats/chat-store.ts';
 import { chatTitle } from '../../../data/chats/chat-title.ts';
+import { typeText } from '../../../data/dictation/type-text.ts';
 import type { Draft } from '../../../data/drafts/draft.ts';
 import { draftOf, flushDraft, setReplyTo, updateDraft } from '../../../data/drafts/drafts.ts';
 import { authorName } from '../../../data/organisation.ts';
@@ -76,10 +77,7 @@ export function Composer({ chat }: { chat: Chat }) {
 
   function write(text: string, caret: number): void {
     if (text !== draftOf(chat.id).text) updateDraft(chat.id, { text });
-    if (!field.current) return;
-    field.current.value = text;
-    field.current.setSelectionRange(caret, caret);
-    focus();
+    if (field.current) typeText(field.current, text, { start: caret, end: caret });
   }
 
   function leaveSecretMode(): void {

@@ -1,5 +1,6 @@
+import { staysInside } from '../../../controls/listen.ts';
 import './chat-details.css';
-import { useEffect, useLayoutEffect, useState } from 'preact/hooks';
+import { useEffect, useLayoutEffect, useRef, useState } from 'preact/hooks';
 import { humanId } from '../../../../../common/ids.ts';
 import type { ShownSchedule } from '../../../../../common/records/schedule.ts';
 import { isRepeatSpec } from '../../../../../common/schedules/schedule-spec.ts';
@@ -52,18 +53,27 @@ const scheduleKinds = {
 /** Beside the chat, or on a phone over it. */
 export function ChatDetailsPanel({ chat }: { chat: Chat }) {
   const title = panelTitle(chat);
+  /** Where the keyboard was before, such as in the composer. */
+  const cameFrom = useRef<HTMLElement | null>(null);
   if (compactLayout.value)
     return (
       <Sheet open title={title} onClose={closeDetails}>
         <ChatDetails chat={chat} />
       </Sheet>
     );
+
+  function onFocusIn(event: FocusEvent): void {
+    if (event.relatedTarget instanceof HTMLElement && !staysInside(event)) cameFrom.current = event.relatedTarget;
+  }
+
+  function onKeyDown(event: KeyboardEvent): void {
+    if (event.key !== 'Escape' || event.defaultPrevented) return;
+    closeDetails();
+    cameFrom.current?.focus();
+  }
+
   return (
-    <aside
-      class="chat-details-panel"
-      aria-label={title}
-      onKeyDown={(event) => event.key === 'Escape' && !event.defaultPrevented && closeDetails()}
-    >
+    <aside class="chat-details-panel" aria-label={title} onFocusIn={onFocusIn} onKeyDown={onKeyDown}>
       <ChatDetails chat={chat} />
     </aside>
   );

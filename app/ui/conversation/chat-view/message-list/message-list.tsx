@@ -4,6 +4,7 @@ import { Fragment } from 'preact';
 import { useEffect, useLayoutEffect, useRef, useState } from 'preact/hooks';
 import type { LineReceipt } from '../../../../../common/chats/method-answers.ts';
 import { countOf } from '../../../../../common/text/cut-text.ts';
+import { classes } from '../../../controls/classes.ts';
 import { Lazy, lazyView } from '../../../controls/lazy.tsx';
 import { together } from '../../../controls/listen.ts';
 import { Spinner } from '../../../controls/spinner.tsx';
@@ -168,7 +169,12 @@ export function MessageList({ conversationId, loading, start }: MessageListProps
         onScroll={onScroll}
         onKeyDown={(event) => moveRowFocus?.(event, event.currentTarget, exit.current)}
       >
-        <div class="message-column" role="log" aria-live="off" aria-busy={loading || fetching}>
+        <div
+          class={classes('message-column', !atStart && 'begins-late', keeper.endsEarly && 'ends-early')}
+          role="log"
+          aria-live="off"
+          aria-busy={loading || fetching}
+        >
           {inRoom && atStart && <LazyTaskStart roomId={conversationId} lines={lines} />}
           <Timeline lines={rendered} receipts={receipts} drafts={drafts} unread={unread} />
           {Requests && !keeper.endsEarly && <Requests chatId={conversationId} />}

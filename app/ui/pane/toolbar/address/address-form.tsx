@@ -1,6 +1,7 @@
 import type { Ref } from 'preact';
 import { IconButton } from '../../../controls/button.tsx';
 import { TextInput, type TextInputProps } from '../../../controls/fields/text-field.tsx';
+import { staysInside } from '../../../controls/listen.ts';
 
 interface AddressFormProps extends Omit<TextInputProps, 'onSubmit' | 'form'> {
   form?: Ref<HTMLFormElement>;
@@ -16,8 +17,8 @@ export function AddressForm({ form, problem, disabled, onSubmit, onLeave, ...inp
     if (input.value.trim()) onSubmit();
   }
 
-  function onFocusOut({ currentTarget, relatedTarget }: FocusEvent & { currentTarget: HTMLElement }): void {
-    if (!(relatedTarget instanceof Node && currentTarget.contains(relatedTarget))) onLeave?.();
+  function onFocusOut(event: FocusEvent): void {
+    if (!staysInside(event)) onLeave?.();
   }
 
   return (
