@@ -56,7 +56,7 @@ export interface RecentCall {
   outcome?: string;
   /** The call's line in the chat. */
   itemId: string;
-  ring?: { until: number; answeredAt?: number; declined?: { at: number; name: string } };
+  ring?: { why?: string; until: number; answeredAt?: number; declined?: { at: number; name: string } };
   /** While it runs. */
   devices?: string[];
   /** It ran when the PC that holds it was last in reach. */

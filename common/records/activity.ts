@@ -65,11 +65,15 @@ export interface HeldWork {
   offer?: OtherModelOffer;
 }
 
+/** What a turn can leave open besides tasks: a line that got no answer, or all of it, for it failed. */
+export type LeftOpen = 'answer' | 'failure';
+
 /** An agent that is not working now, though it has something to do. */
 export interface OpenWorkEntry {
   agentId: string;
   /** The tasks to which nothing else brings it back. All that it holds are in the list of tasks. */
   open: number;
+  left?: LeftOpen;
   nextLookAt?: number;
   /** Since when. */
   stuck?: number;

@@ -18,6 +18,7 @@ test('sample calls fill the call screens, and never reach the runtime', async ()
   const view = page.getByRole('region', { name: /^Call in / });
   await view.getByRole('alert').getByText("Ava's work is on hold").waitFor();
   await page.getByText('Missed call').waitFor();
+  await page.getByText('The offer for the venue ends today').waitFor();
   if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/demo-stopped.png` });
   await view.getByRole('button', { name: 'Continue' }).click();
   await view.getByRole('alert').waitFor({ state: 'detached' });

@@ -114,6 +114,9 @@ test('one key begins and ends a dictation, and where nothing can hear it, its no
   await button('Transcribe again').waitFor();
   await button('Open').click();
   await page.getByText('Speech models on this PC').waitFor();
+  await button('Get one').click();
+  await page.getByRole('combobox', { name: 'Speech to text: provider' }).and(page.locator(':focus')).waitFor();
+  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/get-one.png` });
 });
 
 test('what was said when the page went is in the composer at the next visit', async () => {

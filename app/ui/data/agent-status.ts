@@ -9,9 +9,9 @@ import { workState } from './work-state.ts';
 
 const statusLabels = {
   working: 'Working',
-  open: 'Has open work',
+  open: 'Not finished',
   stuck: 'Stuck',
-  idle: 'No open work',
+  idle: 'Free',
 };
 
 export interface AgentStatus {
@@ -30,9 +30,10 @@ export function agentStatus(agent: Agent): AgentStatus {
   if (!work) return as('idle');
   if (awaitsResume()) return as('open', waitText('stopped'));
   if (work.held) return as('open', waitText(work.held.cause, work.held));
-  if (work.stuck) return as('stuck', 'Stopped with work open and did not go on. Its check-ins ended.');
+  const stopped = work.open ? 'with work open' : work.left === 'failure' ? 'by an error' : 'without an answer';
+  if (work.stuck) return as('stuck', `Stopped ${stopped} and did not go on. Its check-ins ended.`);
   const next = work.nextLookAt ? ` Tamsel asks again at ${runTimeLabel(work.nextLookAt)}.` : '';
-  return as('open', `Stopped with work open.${next}`);
+  return as('open', `Stopped ${stopped}.${next}`);
 }
 
 /** All work is stopped, and not because this PC was removed. */
@@ -40,14 +41,14 @@ export function awaitsResume(): boolean {
   return workState.value?.stopped === true && !workState.value.removed;
 }
 
-/** "2 with open work · 1 stuck"; empty when all is well. */
+/** "2 not finished · 1 stuck"; empty when all is well. */
 export function agentStatusSummary(agents: readonly Agent[]): string {
   const keys = agents.filter(({ archivedAt }) => archivedAt === undefined).map((agent) => agentStatus(agent).key);
   const count = (wanted: AgentStatus['key'], word: string) => {
     const { length } = keys.filter((key) => key === wanted);
     return length > 0 && `${length} ${word}`;
   };
-  return presentTexts([count('open', 'with open work'), count('stuck', 'stuck')]).join(' · ');
+  return presentTexts([count('open', 'not finished'), count('stuck', 'stuck')]).join(' · ');
 }
 
 /** No model account can run the task now. */

@@ -1,5 +1,6 @@
 import { callParticipants } from '../../../common/calls/call-participants.ts';
 import { withCalled } from '../../../common/calls/record-changes.ts';
+import { unsaidReasons } from '../../../common/calls/ring-reason.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import type { CalledPerson, CallRing, RingAlert } from '../../../common/records/call.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
@@ -27,13 +28,11 @@ interface Ringable {
   phones: RungTarget[];
 }
 
-const calledText = 'You are called into a call';
-
 /** The devices of a person that can ring now, or why there are none. */
 async function ringableDevices(
   services: Services,
   memberId: string,
-  { agentId: by = '', why = calledText, alert = 'sound' }: Wish = {},
+  { agentId: by = '', why = unsaidReasons.person, alert = 'sound' }: Wish = {},
 ): Promise<Ringable | { why: string }> {
   const { pcs, devices: links } = services;
   const isOwner = memberId === services.pcs.person();
@@ -70,7 +69,7 @@ export async function ringIntoCall(
   { personId: given, ...wish }: Wish & { personId: string },
 ): Promise<{ person: string; devices: string[] } | { why: string }> {
   const { chats, agents } = services;
-  const { why = calledText, alert = 'sound', agentId } = wish;
+  const { why = unsaidReasons.person, alert = 'sound', agentId } = wish;
   const { callId, conversationId, people: inCall } = call.state;
   const id = given.toLowerCase();
   const member = chats

@@ -1,3 +1,4 @@
+import { unsaidReasons } from '../../../common/calls/ring-reason.ts';
 import { isDirectChat } from '../../../common/chats/direct-pair.ts';
 import { calledBy } from '../../../common/chats/mentions.ts';
 import { throwBadRequest } from '../../../common/errors.ts';
@@ -97,7 +98,7 @@ function readCall(
     return { joins: chat.id, why: words };
   }
   if (to) requirePerson(context, to);
-  const why = words || (to ? 'Call' : '');
+  const why = words || (to ? unsaidReasons.agent : '');
   return why ? { why } : throwBadRequest('why says what the call is about (1-200 characters).');
 }
 

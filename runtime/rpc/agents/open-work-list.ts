@@ -7,10 +7,10 @@ import { workStatesOf } from '../../turns/check-ins/agent-work-state.ts';
 export function openWorkList(services: Services): OpenWorkEntry[] {
   const { agents, dispatcher } = services;
   try {
-    return workStatesOf(services, agents.list()).flatMap(({ id: agentId, state, open, nextLookAt, stuck }) => {
+    return workStatesOf(services, agents.list()).flatMap(({ id: agentId, state, ...work }) => {
       if (state === 'paused' || state === 'working') return [];
       const held = dispatcher.heldWork(agentId);
-      return state === 'idle' && !held ? [] : dropUndefined({ agentId, open, nextLookAt, stuck, held });
+      return state === 'idle' && !held ? [] : dropUndefined({ agentId, ...work, held });
     });
   } catch {
     return [];

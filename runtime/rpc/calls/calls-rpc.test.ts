@@ -147,6 +147,8 @@ test('whoever is rung into a running call joins that one, and whoever calls back
   calls.end(anns);
 
   const { callId } = await rings.ring({ whose: ownersWords, conversationId: chatId, agentId: mara, why: 'Lunch' });
+  const recent = await callMethod(services, 'calls.recent', { limit: 1 });
+  expect(recent.calls).toMatchObject([{ state: 'ringing', ring: { why: 'Lunch' } }]);
   expect(await start()).toMatchObject({ callId, say: 'Lunch' });
 });
 

@@ -231,7 +231,7 @@ function recentCall(services: Services, row: Message): RecentCall | undefined {
   const state = callStateAt({ ring, endedAt }, services.clock.now());
   const verdicts = Object.entries(summary?.verdicts ?? {}).map(([name, verdict]) => `${name}: ${verdict}`);
   const shown: RecentCall['ring'] =
-    ring && dropUndefined({ until: ring.until, answeredAt: ring.answeredAt, declined: ring.declined });
+    ring && dropUndefined({ why: ring.why, until: ring.until, answeredAt: ring.answeredAt, declined: ring.declined });
   return dropUndefined({
     callId,
     conversationId: chat.id,
@@ -253,8 +253,8 @@ function ringInVain(services: Services, { called, endedAt }: CallRecord): Recent
   const own = callPersonHere(services);
   const call = endedAt === undefined ? undefined : called?.find(({ personId }) => personId === own);
   if (!call) return undefined;
-  const { until, end, name } = call;
-  return end === 'declined' ? { until, declined: { at: until, name } } : { until };
+  const { why, until, end, name } = call;
+  return end === 'declined' ? { why, until, declined: { at: until, name } } : { why, until };
 }
 
 /** It rang for somebody else, at the PC where the agent works, and is no missed call of this PC's person. */

@@ -18,7 +18,7 @@ import { markReadBut } from '../../org/agent-texts/unread.ts';
 import { ordersMark } from '../../org/delivery/call-orders.ts';
 import { callWakeKey } from '../../org/delivery/wake-keys.ts';
 import { gateStep } from '../../security/gate/gate-step.ts';
-import { saveIdleRecord, stuckAgents } from '../../turns/check-ins/idle-record.ts';
+import { idleRecords, saveIdleRecord } from '../../turns/check-ins/idle-record.ts';
 import { retryNote } from '../../turns/retry-note.ts';
 import { stopChatWork } from '../../turns/stop-chat-work.ts';
 import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
@@ -225,7 +225,7 @@ test('what an agent has asked the person goes along with it, and so does that it
   services.kv.set(...ordersMark(ben), ['msg_1'], 0);
   agents.update(ben, { deviceId: 'laptop' });
   await settled();
-  expect([luggage.length, security.requests(), stuckAgents(services).size]).toEqual([1, [], 0]);
+  expect([luggage.length, security.requests(), idleRecords(services).size]).toEqual([1, [], 0]);
   // The laptop has yet to be updated, and would lose it.
   expect(services.kv.get(...ordersMark(ben))).toEqual(['msg_1']);
 
@@ -240,7 +240,7 @@ test('what an agent has asked the person goes along with it, and so does that it
   expect(services.tasks.get(todo!.id)?.notes).toMatch(
     /^Secure mode is on for (?!Laptop).* there in Settings › Security\.$/,
   );
-  expect(stuckAgents(services).has(ben)).toBe(true);
+  expect(idleRecords(services).get(ben)?.stuckAt).toBe(5);
   security.answer(question!.id, 'once');
   expect(await security.gate({ ...step, signal: AbortSignal.abort() })).toMatchObject({ ok: true });
   // The laptop never heard that all had come.

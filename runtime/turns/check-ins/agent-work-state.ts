@@ -1,17 +1,19 @@
 import { attempt } from '../../../common/attempt.ts';
 import { dropUndefined } from '../../../common/columns.ts';
 import { isAgentPaused } from '../../../common/org/is-agent-paused.ts';
+import type { LeftOpen } from '../../../common/records/activity.ts';
 import type { Agent } from '../../../common/records/agent.ts';
 import type { Services } from '../../services.ts';
 import { workingAgents } from '../agent-activity.ts';
 import { isCheckIn } from './check-in-wake.ts';
-import { stuckAgents } from './idle-record.ts';
+import { idleRecords } from './idle-record.ts';
 import { openWork } from './open-loops.ts';
 
 export interface AgentWorkState {
   state: 'paused' | 'working' | 'open' | 'idle';
   /** The number of open work items. */
   open: number;
+  left?: LeftOpen;
   nextLookAt?: number;
   /** Since when. */
   stuck?: number;
@@ -29,10 +31,11 @@ export function workStatesOf(
   for (const { agentId } of openWork(services, agentIds, waiting)) open.set(agentId, (open.get(agentId) ?? 0) + 1);
   // An agent has one check-in at most.
   const nextLooks = new Map(waiting.filter(isCheckIn).map(({ agentId, dueAt }) => [agentId, dueAt]));
-  const stuck = stuckAgents(services);
+  const records = idleRecords(services);
   return agents.map((agent) => {
     const { id, name } = agent;
-    const facts = { open: open.get(id) ?? 0, nextLookAt: nextLooks.get(id), stuck: stuck.get(id) };
+    const { left, stuckAt: stuck } = records.get(id) ?? {};
+    const facts = { open: open.get(id) ?? 0, left, nextLookAt: nextLooks.get(id), stuck };
     return { id, name, ...agentWorkState(agent, running.has(id), facts) };
   });
 }
@@ -49,9 +52,11 @@ export function checkInCounts(services: Services): { open: string[]; stuck: stri
 function agentWorkState(
   agent: Agent,
   running: boolean,
-  { open, nextLookAt, stuck }: Omit<AgentWorkState, 'state'>,
+  { open, ...more }: Omit<AgentWorkState, 'state'>,
 ): AgentWorkState {
   if (isAgentPaused(agent)) return { state: 'paused', open };
   if (running) return { state: 'working', open };
-  return dropUndefined({ state: open || nextLookAt || stuck ? 'open' : 'idle', open, nextLookAt, stuck });
+  // One that has only not said that it is through is asked again, too, and has nothing open all the same.
+  if (!open && !more.left) return { state: 'idle', open };
+  return dropUndefined({ state: 'open', open, ...more });
 }

@@ -16,11 +16,12 @@ import { teamNowSection } from './team-now-section.ts';
 
 const minute = 60_000;
 
-test('an unanswered line brings the agent back soon, then ever later, until it counts as stuck', async () => {
+test('an unanswered line brings the agent back soon, then ever later, until it is left alone', async () => {
   const { services, chat, say, next, pass, attempts, ben } = await testTurns();
   const room = chat([ben]);
   say(room, 'Hello');
   await (await next()).end('<idle/>');
+  expect(checkInCounts(services)).toEqual({ open: ['Ben'], stuck: [] });
   const notes: string[] = [];
   for (const wait of [1, 60, 120]) {
     await pass(wait * minute - 1);
@@ -29,13 +30,15 @@ test('an unanswered line brings the agent back soon, then ever later, until it c
     const checkIn = await next();
     notes.push(checkIn.text);
     await checkIn.end('Hm');
+    // It has answered, and nobody gave it anything to do.
+    expect(checkInCounts(services)).toEqual({ open: [], stuck: [] });
   }
   expect(notes).toEqual([
     expect.stringContaining(`wrote to me in ${room} and my last turn sent no answer`),
     expect.stringMatching(/^My last turn ended without <idle\/>.* \(check-in 2 of 3\)$/),
     expect.stringMatching(/ \(check-in 3 of 3\)$/),
   ]);
-  expect([services.wakes.list(ben), checkInCounts(services)]).toEqual([[], { open: [], stuck: ['Ben'] }]);
+  expect(services.wakes.list(ben)).toEqual([]);
 
   say(room, 'Still there?');
   await (await next()).end('Yes <idle/>');
@@ -178,6 +181,8 @@ test('an agent that works at every check-in and never ends counts as stuck after
     return nextCheckIn(services, ben) !== undefined;
   });
   expect(armed).toEqual([...Array(11).fill(true), false]);
+  services.tasks.repo.insert(sampleTask('offer', { assigneeId: ben }));
+  expect(checkInCounts(services)).toEqual({ open: [], stuck: ['Ben'] });
 });
 
 test('a check-in is set also when the chat cannot be read', async () => {

@@ -2,6 +2,7 @@ import { backoffDelay, backoffTable } from '../../../common/backoff.ts';
 import { mainThread } from '../../../common/threads.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import { guarded } from '../../../machine/log/log.ts';
+import { addressedSeqs, repliedSeqs } from '../../org/delivery/addressed-marks.ts';
 import type { Services } from '../../services.ts';
 import { colleaguesIn, joinedWords, type WhoseWords, wordsFor } from '../../visibility/whose-words.ts';
 import { isSwitchedOn } from '../dispatch/is-switched-on.ts';
@@ -45,7 +46,9 @@ export function checkInBookkeeping(services: Services, turn: EndedTurn): void {
   const asks = wasCheckIn && !(outcome === 'done' && turn.didWork) ? before.asks + 1 : 0;
   const now = services.clock.now();
   const stuck = asks >= maxAsks || chain >= maxChain;
-  saveIdleRecord(services, agentId, { asks, chain, stuckAt: stuck ? now : undefined });
+  const owed = wasCheckIn && before.left === 'answer' && !hasAnswered(services, agentId, conversationId);
+  const left = outcome === 'failed' ? 'failure' : unanswered || owed ? 'answer' : undefined;
+  saveIdleRecord(services, agentId, { asks, chain, stuckAt: stuck ? now : undefined, left });
   // Parts that are still at work bring the agent back when they end.
   if (stuck || services.splits.activeOn(agentId, mainThread, 1).length > 0) return;
 
@@ -54,6 +57,12 @@ export function checkInBookkeeping(services: Services, turn: EndedTurn): void {
   const note = checkInNote(named, asks, isTurns ? { idle, failed: outcome === 'failed', error } : {});
   const about = isTurns ? { conversationId, taskId } : { taskId: named.find((loop) => loop.kind === 'task')?.id };
   armCheckIn(services, { agentId, ...about, note, dueAt: now + delay, wokenBy });
+}
+
+/** Whatever it was told last in the chat. */
+function hasAnswered(services: Services, agentId: string, chatId: string | undefined): boolean {
+  if (!chatId) return false;
+  return repliedSeqs(services, agentId, chatId).has(Math.max(...addressedSeqs(services, agentId, chatId)));
 }
 
 /** Wakes an idle agent at that time if it owns open work, and says whether it will. */

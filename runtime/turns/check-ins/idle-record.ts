@@ -1,5 +1,6 @@
 import { attempt } from '../../../common/attempt.ts';
 import { asObject } from '../../../common/json.ts';
+import type { LeftOpen } from '../../../common/records/activity.ts';
 import type { Services } from '../../services.ts';
 
 const namespace = 'idle';
@@ -9,26 +10,26 @@ export function idleMark(agentId: string): readonly [ns: string, key: string] {
   return [namespace, agentId];
 }
 
+const leftKinds = ['answer', 'failure'] as const satisfies readonly LeftOpen[];
+
 interface IdleRecord {
   /** Check-ins in a row that did not make the agent work and finish. */
   asks: number;
   /** Check-ins in a row. */
   chain: number;
   stuckAt?: number;
+  /** What its last turn left open besides tasks. */
+  left?: LeftOpen;
 }
 
 export function idleRecord(services: Services, agentId: string): IdleRecord {
   return recordIn(attempt(() => services.kv.get(namespace, agentId)));
 }
 
-/** The agents that are stuck, each since when. */
-export function stuckAgents(services: Services): Map<string, number> {
-  const stuck = new Map<string, number>();
-  for (const { key, value } of attempt(() => services.kv.list(namespace)) ?? []) {
-    const { stuckAt } = recordIn(value);
-    if (stuckAt) stuck.set(key, stuckAt);
-  }
-  return stuck;
+/** By agent. */
+export function idleRecords(services: Services): Map<string, IdleRecord> {
+  const stored = attempt(() => services.kv.list(namespace)) ?? [];
+  return new Map(stored.map(({ key, value }) => [key, recordIn(value)]));
 }
 
 export function saveIdleRecord(services: Services, agentId: string, record: IdleRecord): void {
@@ -40,8 +41,13 @@ export function clearIdleRecord(services: Services, agentId: string): void {
 }
 
 function recordIn(stored: unknown): IdleRecord {
-  const { asks, chain, stuckAt } = asObject(stored);
-  return { asks: countIn(asks), chain: countIn(chain), stuckAt: countIn(stuckAt) || undefined };
+  const { asks, chain, stuckAt, left } = asObject(stored);
+  return {
+    asks: countIn(asks),
+    chain: countIn(chain),
+    stuckAt: countIn(stuckAt) || undefined,
+    left: leftKinds.find((kind) => kind === left),
+  };
 }
 
 function countIn(value: unknown): number {

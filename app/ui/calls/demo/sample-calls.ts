@@ -151,7 +151,7 @@ export function sampleRecentCalls(
       ...call('r1', direct, 'Ava', now - missedAt, 0),
       state: 'missed',
       endedAt: undefined,
-      ring: { until: missedAt + 45 * secondMs },
+      ring: { why: 'The offer for the venue ends today', until: missedAt + 45 * secondMs },
     },
     {
       ...call('r2', chat, 'Leadership', 3 * hourMs, 262),

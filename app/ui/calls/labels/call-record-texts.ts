@@ -1,8 +1,9 @@
 // A call as its row in the chat, the calls page and the transcript tell of it.
 import { callCostUsd } from '../../../../common/calls/call-cost.ts';
 import { callStateAt, isCallOpen } from '../../../../common/calls/call-state.ts';
+import { saidReason } from '../../../../common/calls/ring-reason.ts';
 import { callRecordOf, isSaid } from '../../../../common/chats/call-lines.ts';
-import type { CallLine, CallRecord } from '../../../../common/records/call.ts';
+import type { CallLine, CallRecord, CallRing } from '../../../../common/records/call.ts';
 import type { Message } from '../../../../common/records/message.ts';
 import { lastChars } from '../../../../common/text/cut-text.ts';
 import { plainSnippet } from '../../../../common/text/plain-text.ts';
@@ -14,7 +15,7 @@ import { namesWithRest } from './call-agents.ts';
 import { voiceLabel } from './voice-labels.ts';
 
 type CallTimes = Pick<CallRecord, 'startedAt' | 'endedAt'> & {
-  ring?: Pick<NonNullable<CallRecord['ring']>, 'until' | 'answeredAt' | 'declined'>;
+  ring?: Pick<CallRing, 'until' | 'answeredAt' | 'declined'> & { why?: string };
 };
 
 const lineChars = 160;
@@ -84,9 +85,15 @@ export function callStateLine(record: CallTimes, now: number, lost = false): str
   return `${state} · ${when}`;
 }
 
-/** What a call that is over came to; its summary takes a moment. */
+/** What somebody rings for, or rang for in vain. */
+export function ringReason(call: CallTimes, now: number): string | undefined {
+  const state = callStateAt(call, now);
+  return state === 'running' || state === 'ended' ? undefined : saidReason(call.ring?.why);
+}
+
+/** What a call that is over came to, or was to be about; its summary takes a moment. */
 export function callSummaryText(record: CallRecord, now: number): string {
-  if (callStateAt(record, now) !== 'ended') return '';
+  if (callStateAt(record, now) !== 'ended') return ringReason(record, now) ?? '';
   if (record.summary?.text) return record.summary.text;
   const { endedAt = 0, lines, attendance } = record;
   // Of a call in which nothing was said, or which no agent heard, nobody writes one.
@@ -102,8 +109,9 @@ export function callListLine(
 ): string {
   const when = timeOrDayTime(record.startedAt, pageTimeZone.value, now);
   const day = when === timeOf(record.startedAt) ? `Today ${when}` : when;
-  const length = record.endedAt === undefined ? 'running' : shortDuration(record.endedAt - answeredAt(record));
-  return [callTitle(record, nameOf, fallback), day, length].join(' · ');
+  const state = callStateAt(record, now);
+  const came = state === 'ended' ? shortDuration((record.endedAt ?? now) - answeredAt(record)) : state;
+  return [callTitle(record, nameOf, fallback), day, came].join(' · ');
 }
 
 export function summaryLines(record: Pick<CallRecord, 'summary' | 'byPc'>): string[] {

@@ -4,6 +4,7 @@ import { agentsIn, agentWorkLabel, listeningLine } from './call-agents.ts';
 import { callElsewhere } from './call-members.ts';
 import { phaseOf } from './call-phase.ts';
 import {
+  callListLine,
   callRowLine,
   callStateWhen,
   callSummaryText,
@@ -75,6 +76,16 @@ it.each([
 ])('shows what became of a call', (call, state, line) => {
   expect(callStateWhen(call, at + 99_000, true).state).toBe(state);
   expect(callRowLine(call, at + 99_000, 'Ava', true)).toBe(line);
+});
+
+it('keeps why somebody rang until they are answered, but not the words of the app', () => {
+  const rung = (more: object) => record({ endedAt: at + 45_000, ring: { ...ring, why: 'The van is late', ...more } });
+  const told = (call: CallRecord) => callSummaryText(call, at + 999_000);
+  expect(told(rung({}))).toBe('The van is late');
+  expect(told(rung({ declined: { at, name: 'PC' } }))).toBe('The van is late');
+  expect(told(rung({ answeredAt: at }))).toBe('');
+  expect(told(rung({ why: 'Call' }))).toBe('');
+  expect(callListLine(rung({}), () => 'Ava', undefined, at)).toBe('Call from Ava · Today 10:31 · missed');
 });
 
 it('sums up a call from its record', () => {

@@ -20,6 +20,8 @@ interface CallRowProps {
   /** After the title: how many calls, how many unread lines. */
   count?: string;
   line: ComponentChildren;
+  /** Below the line, and whole. */
+  reason?: string;
   /** The call's line in the chat, at which it opens. */
   messageId?: string;
   unseen?: boolean;
@@ -30,7 +32,19 @@ interface CallRowProps {
   below?: boolean;
 }
 
-export function CallRow({ chatId, chat, title, count, line, messageId, unseen, second, actions, below }: CallRowProps) {
+export function CallRow({
+  chatId,
+  chat,
+  title,
+  count,
+  line,
+  reason,
+  messageId,
+  unseen,
+  second,
+  actions,
+  below,
+}: CallRowProps) {
   const shown = !second && route.value.view === 'calls' && route.value.chat === chatId;
   return (
     <li class={classes('call-row', shown && 'current', unseen && 'unseen', below && 'below')}>
@@ -42,6 +56,7 @@ export function CallRow({ chatId, chat, title, count, line, messageId, unseen, s
             {count && ` · ${count}`}
           </b>
           {line && <small>{line}</small>}
+          {reason && <small class="reason">{reason}</small>}
         </span>
       </button>
       {actions && <span class="call-actions">{actions}</span>}

@@ -169,7 +169,7 @@ function NoCalls() {
 }
 
 function CallEntry({ entry }: { entry: CalledChat }) {
-  const { conversationId, variant, last, count, state, line, incoming, unseen } = entry;
+  const { conversationId, variant, last, count, state, line, reason, incoming, unseen } = entry;
   const chat = chatsById.get(conversationId);
   const title = nameOfCall(chat, last.agents, last.title || undefined);
   const isLive = isCallOpen(state);
@@ -191,6 +191,7 @@ function CallEntry({ entry }: { entry: CalledChat }) {
           <span class="ellipsis">{line + place}</span>
         </span>
       }
+      reason={reason}
       actions={<EntryAction entry={entry} title={title} />}
     />
   );

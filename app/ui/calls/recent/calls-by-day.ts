@@ -6,7 +6,7 @@ import { addDays, localDate } from '../../../../common/time/local-time.ts';
 import { weekdayName } from '../../../../common/time/week.ts';
 import { pageTimeZone } from '../../data/calendar/calendar-window.ts';
 import type { Chat } from '../../data/chats/chat-store.ts';
-import { callStateLine } from '../labels/call-record-texts.ts';
+import { callStateLine, ringReason } from '../labels/call-record-texts.ts';
 import { chatVariant } from './call-chats.ts';
 import { isUnseenMissed } from './recent-calls.ts';
 
@@ -17,6 +17,8 @@ export interface CalledChat {
   last: RecentCall;
   state: RecentCall['state'];
   line: string;
+  /** Why somebody rings, or rang in vain. */
+  reason?: string;
   /** An agent rang. */
   incoming: boolean;
   unseen: boolean;
@@ -45,7 +47,8 @@ export function recentByDay(
     const state = last.lost ? 'ended' : callStateAt(last, now);
     const unseen = all.some((call) => isUnseenMissed(call, seenAt));
     const line = callStateLine(last, now, last.lost);
-    return [{ conversationId, variant, count: all.length, last, state, line, incoming: !!last.ring, unseen }];
+    const reason = ringReason(last, now);
+    return [{ conversationId, variant, count: all.length, last, state, line, reason, incoming: !!last.ring, unseen }];
   });
   const isOpen = ({ state }: CalledChat) => isCallOpen(state);
   const days: CallDay[] = [];

@@ -20,7 +20,7 @@ const call = (chat: string, startedAt: number, more: Partial<RecentCall> = {}): 
 });
 
 it('lists each chat once, where a call runs first', () => {
-  const missed = { endedAt: undefined, ring: { until: now - 3 * minute } };
+  const missed = { endedAt: undefined, ring: { why: 'The van is late', until: now - 3 * minute } };
   const calls = [
     call('Ava', now - 2 * minute),
     call('Ben', now - 60 * minute, { endedAt: undefined }),
@@ -36,6 +36,7 @@ it('lists each chat once, where a call runs first', () => {
   expect(days[0]?.entries[0]).toMatchObject({ count: 2, state: 'running' });
   expect(days[1]?.entries.map(({ unseen }) => unseen)).toEqual([false, true, false]);
   expect(days[1]?.entries[2]).toMatchObject({ state: 'ended', line: expect.stringMatching(/^Connection lost/) });
+  expect(days[1]?.entries[1]).toMatchObject({ state: 'missed', reason: 'The van is late' });
   expect(dayTitle(now - 3 * 24 * 60 * minute, now)).toBe('Saturday');
 });
 

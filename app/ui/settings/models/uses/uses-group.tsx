@@ -63,6 +63,13 @@ const costModeOptions: Choice<CostMode>[] = [
 ];
 
 const advancedOpen = signal(false);
+const soughtUse = signal<ModelUse | undefined>(undefined);
+
+/** Leads to the row of that use, which is folded away at first. */
+export function showUse(use: ModelUse): void {
+  soughtUse.value = use;
+  advancedOpen.value = true;
+}
 
 const dotLooks = {
   ready: { title: 'Ready', tone: 'ok' },
@@ -196,6 +203,14 @@ function UseRow({ entry, facts }: { entry: ModelUseEntry; facts: UseFacts }) {
   const models = modelOptions(entry, provider, facts);
   const download = downloadOf(use, facts);
   const locked = !canCall('settings.update');
+  const choice = useRef<HTMLDivElement>(null);
+  const sought = soughtUse.value === use;
+  useLayoutEffect(() => {
+    if (!sought) return;
+    soughtUse.value = undefined;
+    choice.current?.closest('.setting')?.scrollIntoView({ block: 'center' });
+    choice.current?.querySelector('button')?.focus({ preventScroll: true });
+  }, [sought]);
 
   function store(value: string): void {
     const { download: toFetch, ...patch } = routingForUse(use, value, facts.speechModels);
@@ -236,7 +251,7 @@ function UseRow({ entry, facts }: { entry: ModelUseEntry; facts: UseFacts }) {
       hint={download?.hint ?? hintOf(entry)}
       menu={menu}
     >
-      <div class="use-choice">
+      <div ref={choice} class="use-choice">
         <Select
           label={`${label}: provider`}
           value={provider}

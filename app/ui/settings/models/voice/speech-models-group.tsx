@@ -23,6 +23,7 @@ import {
 import { canCall } from '../../../foundation/link/session.ts';
 import { pcText } from '../../../foundation/pc-text.ts';
 import { settingLabel } from '../../setting-rows.ts';
+import { showUse } from '../uses/uses-group.tsx';
 
 const mostNamed = 4;
 const purposeNames: Partial<Record<SpeechPurpose, string>> = { stt: 'Dictation', tts: 'Reading voice' };
@@ -40,8 +41,10 @@ export function SpeechModelsGroup() {
       {models?.length === 0 && (
         <SettingsRow
           label={<span class="muted">None yet</span>}
-          hint="Settings › Models offers them under Speech to text and Text to speech"
-        />
+          hint="Uses offers them under Speech to text and Text to speech"
+        >
+          {canCall('voice.pullLocal') && <Button onClick={() => showUse('stt')}>Get one</Button>}
+        </SettingsRow>
       )}
       {answer && models?.map((model) => <SpeechModelRow key={model.id} model={model} engine={answer.engine} />)}
     </SettingsGroup>
@@ -57,7 +60,7 @@ function SpeechModelRow({ model, engine }: { model: SpeechModelOffer; engine: { 
   const state = running && pull ? `${pullPercent(pull)} %` : installed && [localStt, localTts].includes(id) && 'In use';
 
   async function remove(): Promise<void> {
-    const body = pcText('Its files leave this PC. You can download it again under Settings › Models.');
+    const body = pcText('Its files leave this PC. You can download it again under Uses.');
     if (await confirmDialog({ title: `Remove ${label}?`, body, confirmLabel: 'Remove', danger: true }))
       await removeLocalModel(id);
   }
