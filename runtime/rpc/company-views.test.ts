@@ -91,4 +91,9 @@ test('a member sees on which PC an agent of the company works for them, and stop
   const aide = callers.agent(anns.services.agents.create({ name: 'Aide', createdBy: humanId }).id);
   const byAide = callMethod(anns.services, 'messages.stop', { conversationId: chat }, aide);
   await expect(byAide).rejects.toThrow('belongs to the company');
+
+  agentActivityOf(home.services.bus).drop('run');
+  home.services.agents.update(kim, { deviceId: anns.id });
+  const fromHome = callMethod(home.services, 'messages.stop', { conversationId: chat, agentId: kim });
+  await expect(fromHome).rejects.toThrow("a colleague's PC. It is stopped there.");
 });

@@ -56,13 +56,24 @@ const stopMessages: Handler<'messages.stop'> = async (params, context) => {
   const { services } = context;
   const caller = chatCallerOf(context);
   const { chat } = caller.reads(params.conversationId);
-  const companys = activitiesInChat(agentActivityOf(services.bus).companys(), chat.id);
+  const activity = agentActivityOf(services.bus);
+  const companys = activitiesInChat(activity.companys(), chat.id);
+  if (!activity.of(chat.id).some(({ agentId }) => agentId === params.agentId))
+    refuseAtColleagues(services, params.agentId);
   const isStopped = await stopChatWork(services, chat.id, params.agentId, caller.id);
   if (companys.some(({ agentId }) => agentId === (params.agentId ?? agentId)))
     await stopAtCompany(context, chat.id, params.agentId);
   if (!isStopped) throwNotStopped();
   return { ok: true };
 };
+
+/** No other PC sees or stops what an agent does on a colleague's. */
+function refuseAtColleagues({ agents, pcs }: Services, agentId = ''): void {
+  const pc = pcs.store.get(pcs.agentElsewhere(agentId) ?? '');
+  if (!pc || pcs.memberAt(pc) === undefined) return;
+  const { name } = agents.require(agentId);
+  throw new OstrelError('unavailable', `${name} works on ${pcs.nameOf(pc.id)}, a colleague's PC. It is stopped there.`);
+}
 
 const retryMessage: Handler<'messages.retry'> = async ({ messageId, model }, context) => {
   const { services, scope } = context;
