@@ -33,7 +33,7 @@ const releases: Record<string, { schema: number; sent: string }> = {
   '0.3.60': { schema: 149, sent: '287d1bc5e892' },
   '0.3.61': { schema: 149, sent: '3845f2e26372' },
   '0.3.62': { schema: 151, sent: 'c2d9e85863e4' },
-  '0.3.63': { schema: 151, sent: 'c2d9e85863e4' },
+  '0.3.63': { schema: 151, sent: '028ddd6dc606' },
 };
 
 test('a version that stores or sends anything else than the last has a number of its own', () => {

@@ -44,6 +44,7 @@ const changing = {
   'messages.send': ['along', 'others', 'fails'],
   'messages.edit': ['along', 'others', 'fails'],
   'messages.delete': ['asked', 'others', 'fails'],
+  // Its handler also asks the company, for those that work there.
   'messages.stop': ['along', 'here', 'again'],
   'messages.retry': ['along', 'others', 'fails'],
   'messages.schedule': ['own', 'others', 'once'],
@@ -153,10 +154,11 @@ export type MethodWith<Word extends Row[number]> = {
 }[keyof typeof changing];
 
 /** What a member's PC asks of the company's. */
-export type AskedMethod = MethodWith<'asked'> | MethodWith<'held'> | 'chats.thread';
+export type AskedMethod = MethodWith<'asked'> | MethodWith<'held'> | 'chats.thread' | 'messages.stop';
 
 export const askedMethods = [
   'chats.thread',
+  'messages.stop',
   ...Object.entries<Row>(changing).flatMap(([name, [fate]]) => (fate === 'asked' || fate === 'held' ? name : [])),
 ] as AskedMethod[];
 

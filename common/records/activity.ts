@@ -37,7 +37,7 @@ export interface LiveActivity {
   background?: boolean;
   /** The linked PC it runs on; absent on this one. */
   deviceId?: string;
-  /** On a member's PC: it is the company's, which alone can stop it. */
+  /** On a member's PC: it is the company's, which stops it for them in a chat of theirs. */
   ofCompany?: true;
 }
 

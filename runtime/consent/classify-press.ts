@@ -50,7 +50,8 @@ export function classifyPress(facts: StepFacts): StepVerdict {
 
   const goesOut = (writes && ' in a form with text') || (careful && hasFiles(facts) && ' in a form with a file');
   const leadsOn = terms.navigate.test(label);
-  const isHarmless = role === 'link' || terms.edit.test(label) || (label && isLeavingLabel(name));
+  const edits = terms.edit.test(label) || (terms.editOrHandIn.test(label) && !isFormsButton(facts));
+  const isHarmless = role === 'link' || edits || (label && isLeavingLabel(name));
   // Windows and phones say what can be pressed; any part of a page may be a button.
   const isPlain =
     leadsOn || folds || (role === '' && where !== undefined) || (isUnderstood(facts) && !isHandedIn(facts));
@@ -62,6 +63,10 @@ export function classifyPress(facts: StepFacts): StepVerdict {
 /** The lists hold the words of this language: what sends there would be among them, as against "Translate" or "Run". */
 function isUnderstood({ name = '', language = '' }: StepFacts): boolean {
   return /^(?:en|de)(?![a-z])/i.test(language) && /\p{sc=Latin}/u.test(name);
+}
+
+function isFormsButton({ inputType, name = '', defaultSubmitName }: StepFacts): boolean {
+  return inputType === 'submit' && defaultSubmitName === name;
 }
 
 /** The text goes out with a form, or to an address. */

@@ -84,6 +84,8 @@ const cases: [StepFacts, string | undefined, reason?: string][] = [
   [button('a b c d e f g h i j k l m', { ...text, nearbyText: '5 €' }), 'money'],
   [button('Remember me', { role: 'checkbox', ...text }), undefined],
   [button('Weiter', text), undefined],
+  [button('Add review', { ...text, inputType: 'submit', defaultSubmitName: 'Add review' }), 'message'],
+  [button('Add link', { ...text, inputType: 'submit', defaultSubmitName: 'Add review' }), undefined],
   [enter({ nearbyText: 'Search', ...text }), undefined],
   [enter({ nearbyText: 'Write a message', focusEditable: true }), 'message'],
   [enter({ nearbyText: 'Add a comment', focusEditable: true }), 'publish'],

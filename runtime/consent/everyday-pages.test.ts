@@ -20,6 +20,8 @@ test.each<[page: string, button: string, Decision, more?: Partial<StepFacts>]>([
   ['Lake room 120 € a night', 'Choose Lake room', 'may pay', ends],
   ['T-shirt $19.99 Size M', 'Select', 'free'],
   ['Menu 45 €', 'Reserve a table', 'may pay', ends],
+  ['Your bid 50 €', 'Confirm bid', 'may pay'],
+  ['Ihr Gebot 50 €', 'Gebot abgeben', 'may pay'],
   ['7 days free, then 9.99 € per month', 'Register', 'may pay', ends],
   ['Blue cup 12.50 €', 'Add to cart', 'free', ends],
   ['Blue cup 12.50 €', 'Search', 'free', ends],

@@ -67,10 +67,12 @@ export const terms = {
   /** Where something is written, they send nothing to anybody: they leave, look, or change how the text is. */
   edit: wholeWords(
     `${tools}, abbrechen, cancel, zurück, back, schließen, close, verwerfen, discard, einloggen, datei, file, files, schrift,
-    link, spell, options, optionen, open, öffnen, new window, add, hinzufügen, remove, entfernen, delete, löschen, edit,
-    bearbeiten, undo, redo, expand, minimize, maximize, another, andere, cc, bcc, priority, priorität, ansicht, choose,
-    select, auswählen, apply, anwenden, change, ändern, source, html, plain text, contacts, kontakte, responses`,
+    link, spell, options, optionen, new window, remove, entfernen, delete, löschen, edit, bearbeiten, undo, redo, expand,
+    minimize, maximize, another, andere, cc, bcc, priority, priorität, ansicht, choose, select, auswählen, change, ändern,
+    source, html, plain text, contacts, kontakte, responses`,
   ),
+  /** The same, unless it is the form's own button: "Add review", "Apply now", "Open ticket". */
+  editOrHandIn: wholeWords('open, öffnen, add, hinzufügen, apply, anwenden'),
 };
 
 /** On the label as it is written. */
@@ -96,7 +98,8 @@ const beenden =
 const lastSteps = `(?:${end}) (?:(?:your|the|this|my) )?(?:order|payment|purchase|transfer|donation|money|funds), überweisen,
   (?:bestellung|kauf|einkauf|zahlung|überweisung|spende|geld) (?:${beenden})`;
 const orders = `abonnieren, subscribe, upgrade, upgraden, order(?! \\d), transfer, confirm, bestätigen, authori[sz]e, autorisieren, freigeben,
-  approve, genehmigen, reserve, reservieren, verbindlich reservieren, book, place bid, bid, bieten, mieten, rent, top up, aufladen`;
+  approve, genehmigen, reserve, reservieren, verbindlich reservieren, book, (?:(?:place|confirm|submit|raise) (?:(?:a|my|your) )?)?bid, bieten,
+  (?:höchst|maximal)?gebot (?:abgeben|bestätigen|erhöhen), mieten, rent, top up, aufladen`;
 
 export const money = {
   /** As links they pay too, where a price stands beside them; "Buy" mostly leads to a page about it. */

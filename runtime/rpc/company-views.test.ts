@@ -1,9 +1,11 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { humanId } from '../../common/ids.ts';
 import { fateOnMembersPc } from '../../common/methods/changing-methods.ts';
 import { callers, callMethod } from '../../tests/support/call-method.ts';
 import { argumentsFor } from '../../tests/support/tool-arguments.ts';
+import { LiveWorkMirror } from '../sync/far/live/live-work-mirror.ts';
 import { CompanyOfMembers } from '../sync/members/company-of-members.test-support.ts';
+import { agentActivityOf } from '../turns/agent-activity.ts';
 import { buildRpcRegistry } from './registrars.ts';
 
 test('on a member’s PC, what is the company’s is never changed there alone, whoever calls', async () => {
@@ -65,4 +67,33 @@ test('on a member’s PC, what is the company’s is never changed there alone, 
   services.kv.set('sync.origin', `tasks/${its}`, home.id, company.clock.now());
   await callMethod(services, 'tasks.finish', { id: its }, callers.agent(diarist));
   expect(services.tasks.require(its).status).toBe('done');
+});
+
+test('a member sees on which PC an agent of the company works for them, and stops it there', async () => {
+  const { company, home, office, anns, ann } = await CompanyOfMembers.start();
+  const kim = home.services.agents.create({ name: 'Kim', createdBy: humanId }).id;
+  const chat = home.services.chats.create({ title: 'Launch', agentIds: [kim], people: [ann], createdBy: humanId }).id;
+  await company.meet();
+  const pcs = [home, office, anns];
+  const mirrors = pcs.map((pc) => new LiveWorkMirror(pc.services, pc.timers));
+  for (const [at, mirror] of mirrors.entries()) for (const pc of pcs) if (pc !== pcs[at]) mirror.linkUp(pc.id);
+  agentActivityOf(home.services.bus).set({ runId: 'run', agentId: kim, startedAt: 1, conversationId: chat });
+  await company.settle();
+  expect(agentActivityOf(anns.services.bus).companys()).toMatchObject([{ runId: 'run', deviceId: home.id }]);
+
+  const cancel = vi.spyOn(home.services.turns, 'cancelRun').mockResolvedValue(true);
+  await callMethod(anns.services, 'messages.stop', { conversationId: chat });
+  await callMethod(anns.services, 'runs.cancel', { runId: 'run', agentId: kim, chatId: chat });
+  expect(cancel.mock.calls).toMatchObject([
+    ['run', { by: ann }],
+    ['run', { by: ann }],
+  ]);
+  const aide = callers.agent(anns.services.agents.create({ name: 'Aide', createdBy: humanId }).id);
+  const byAide = callMethod(anns.services, 'messages.stop', { conversationId: chat }, aide);
+  await expect(byAide).rejects.toThrow('belongs to the company');
+
+  agentActivityOf(home.services.bus).drop('run');
+  home.services.agents.update(kim, { deviceId: anns.id });
+  const fromHome = callMethod(home.services, 'messages.stop', { conversationId: chat, agentId: kim });
+  await expect(fromHome).rejects.toThrow("a colleague's PC. It is stopped there.");
 });

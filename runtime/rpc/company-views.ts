@@ -1,3 +1,4 @@
+import { dropUndefined } from '../../common/columns.ts';
 import { OstrelError } from '../../common/errors.ts';
 import { asObject, asObjects, asText, isPlainObject, type JsonObject } from '../../common/json.ts';
 import { type AskedMethod, fateOnMembersPc } from '../../common/methods/changing-methods.ts';
@@ -50,6 +51,13 @@ export function onCompanyViews(method: string, handler: RpcVariant): RpcVariant 
     if (!forColleagues.includes(method) || !services.pcs.hasEmployer()) return handler(sent, context);
     return onceTaken(services, asText(params.id)).then((pc) => (pc ? ask(pc) : handler(sent, context)));
   };
+}
+
+/** Has the company stop what its agents do in that chat, as this member. */
+export async function stopAtCompany({ services, scope }: RpcContext, chatId = '', agentId?: string): Promise<void> {
+  const pcId = originOf(services, 'conversations', chatId);
+  if (!pcId || isAgentOrScript(scope)) throw companysError('messages.stop');
+  await askCompany(services, pcId, 'messages.stop', dropUndefined({ conversationId: chatId, agentId }));
 }
 
 function withTasksAsHere(services: Services, answer: JsonObject): JsonObject {

@@ -11,7 +11,7 @@ import { ChatPage } from './chat-page.ts';
 
 const linked = { timeout: 30_000 };
 
-test('a colleague at their own PC leaves a chat, starts one with the owner, and leaves the firm', async () => {
+test('a colleague at their own PC stops an agent, leaves a chat, starts one with the owner, and leaves the firm', async () => {
   const [home, anns] = await twoPcs();
   await joinAs('member', home, anns, 'Ann');
   const ann = (await home.call('people.list')).find(({ name }) => name === 'Ann')?.id ?? '';
@@ -30,6 +30,15 @@ test('a colleague at their own PC leaves a chat, starts one with the owner, and 
   await chat.loaded();
   await chat.send('Never mind');
   await expect.poll(() => heard(launch), linked).toContain('Never mind');
+
+  await page.evaluate((id) => Object.assign(location, { hash: `#/chat/${id}` }), party);
+  await page.getByRole('textbox', { name: /^Message Party/ }).waitFor();
+  await chat.send('Bake a cake [[hang:shell]]');
+  const working = page.getByRole('status', { name: 'Working now' });
+  await working.getByRole('button', { name: /^Stop/ }).click();
+  await expect.poll(() => home.call('agents.activity'), linked).toEqual([]);
+
+  await page.evaluate((id) => Object.assign(location, { hash: `#/chat/${id}` }), launch);
   const row = page.getByRole('button', { name: /^Launch · Dana/ }).first();
   await row.click({ button: 'right' });
   await page.getByRole('menuitem', { name: 'Leave' }).waitFor();

@@ -27,6 +27,7 @@ import { agentForColleague, spaceForColleague } from '../../visibility/visible-a
 import { endBegunWork } from '../../work-stop/end-stopped-work.ts';
 import { type ChatCallerView, chatCallerOf } from '../callers/chat-caller.ts';
 import { colleagueCallerOf, readerOfCall, signerOfCall } from '../callers/who-calls.ts';
+import { stopAtCompany } from '../company-views.ts';
 import { type Handler, registrar } from '../registrar.ts';
 import { checkAvatarImage } from './check-avatar-image.ts';
 
@@ -169,6 +170,13 @@ const listRunItems: Handler<'runs.items'> = ({ runId }, { services }) =>
 
 const cancelRun: Handler<'runs.cancel'> = async ({ runId, agentId, chatId }, context) => {
   const { services } = context;
+  const companys = agentActivityOf(services.bus)
+    .companys()
+    .find((turn) => turn.runId === runId);
+  if (companys) {
+    await stopAtCompany(context, chatId ?? companys.chats?.[0], companys.agentId);
+    return { ok: true };
+  }
   const by = signerOfCall(context);
   const stop = { by, at: services.clock.now(), kind: 'turn' } as const;
   const over = await cancelRunAnywhere(services, runId, stop, agentId && chatId ? { agentId, chatId } : undefined);

@@ -10,6 +10,7 @@ import { humanId, isHumanId } from '../../../../common/ids.ts';
 import { asObject, isPlainObject } from '../../../../common/json.ts';
 import { messageMethods } from '../../../../common/methods/messages.ts';
 import type { ParamsOf } from '../../../../common/methods/methods.ts';
+import { activitiesInChat } from '../../../../common/org/activities-in-chat.ts';
 import type { LineCall, Message, MessageMeta } from '../../../../common/records/message.ts';
 import { callingAgentId, isOwnWindowOrDevice, isScript, writesAsOwner } from '../../../../common/rpc.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
@@ -28,6 +29,7 @@ import { refuseSecretToCompany } from '../../../sync/members/chat-sides.ts';
 import { whyQuestionStays } from '../../../tasks/asks/answered-question.ts';
 import { messageSchedulePayload } from '../../../tasks/schedules/message-schedule-payload.ts';
 import { takeUpFailedWork } from '../../../tasks/work/failed-work.ts';
+import { agentActivityOf } from '../../../turns/agent-activity.ts';
 import { wordsOfLine } from '../../../turns/input/words-of.ts';
 import { repickLines } from '../../../turns/route/other-model.ts';
 import { stopChatWork } from '../../../turns/stop-chat-work.ts';
@@ -41,6 +43,7 @@ import { callSeatOf } from '../../callers/caller-seat.ts';
 import { type ChatCallerView, chatCallerOf } from '../../callers/chat-caller.ts';
 import { rememberLastChat } from '../../callers/last-chat.ts';
 import { personOfCall } from '../../callers/who-calls.ts';
+import { stopAtCompany } from '../../company-views.ts';
 import { postExternalLine } from '../../external/post-external-line.ts';
 import { type Handler, registrar } from '../../registrar.ts';
 import { emptySentDraft } from '../../system/drafts.ts';
@@ -50,11 +53,27 @@ import { checkReplyTo, postAgentLine, refusePersonsOnly } from './agent-line.ts'
 import { readAttachments, readLineLevel } from './line-params.ts';
 
 const stopMessages: Handler<'messages.stop'> = async (params, context) => {
+  const { services } = context;
   const caller = chatCallerOf(context);
   const { chat } = caller.reads(params.conversationId);
-  if (!(await stopChatWork(context.services, chat.id, params.agentId, caller.id))) throwNotStopped();
+  const activity = agentActivityOf(services.bus);
+  const companys = activitiesInChat(activity.companys(), chat.id);
+  if (!activity.of(chat.id).some(({ agentId }) => agentId === params.agentId))
+    refuseAtColleagues(services, params.agentId);
+  const isStopped = await stopChatWork(services, chat.id, params.agentId, caller.id);
+  if (companys.some(({ agentId }) => agentId === (params.agentId ?? agentId)))
+    await stopAtCompany(context, chat.id, params.agentId);
+  if (!isStopped) throwNotStopped();
   return { ok: true };
 };
+
+/** No other PC sees or stops what an agent does on a colleague's. */
+function refuseAtColleagues({ agents, pcs }: Services, agentId = ''): void {
+  const pc = pcs.store.get(pcs.agentElsewhere(agentId) ?? '');
+  if (!pc || pcs.memberAt(pc) === undefined) return;
+  const { name } = agents.require(agentId);
+  throw new OstrelError('unavailable', `${name} works on ${pcs.nameOf(pc.id)}, a colleague's PC. It is stopped there.`);
+}
 
 const retryMessage: Handler<'messages.retry'> = async ({ messageId, model }, context) => {
   const { services, scope } = context;

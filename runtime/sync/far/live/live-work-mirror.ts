@@ -35,7 +35,13 @@ export class LiveWorkMirror {
     this.#forMembers = new WorkForMembers(services, timers);
     const activity = () => agentActivityOf(bus);
     this.#receiver = new LiveWorkReceiver(services, (pc, entries) => activity().showElsewhere(pc, entries), timers);
-    this.#fromCompany = new LiveWorkReceiver(services, (pc, entries) => activity().showCompanys(pc, entries), timers);
+    // Each of the company's PCs tells of the work on all of them.
+    const placed = (entry: LiveActivity) => ({
+      ...entry,
+      deviceId: pcs.agentElsewhere(entry.agentId) ?? entry.deviceId,
+    });
+    const showCompanys = (pc: string, entries: LiveActivity[]) => activity().showCompanys(pc, entries.map(placed));
+    this.#fromCompany = new LiveWorkReceiver(services, showCompanys, timers);
     devices.register('sync.live', (message, pc) => {
       const from = pcs.store.get(pc);
       if (from && pcs.isFirms(from)) return this.#fromCompany.receive(message, pc);

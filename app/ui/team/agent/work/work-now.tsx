@@ -55,7 +55,7 @@ function WorkCardView({ card: { run, parts, startedAt }, onJump }: { card: WorkC
           <b class="ellipsis">{note}</b>
         </button>
         <time class="count">{elapsedLabel(startedAt, useNow(30_000))}</time>
-        {run && canCall('runs.cancel') && <StopRunButton variant="secondary" runId={run.runId} agentId={run.agentId} />}
+        {run && mayStop(run) && <StopRunButton variant="secondary" runId={run.runId} agentId={run.agentId} />}
       </div>
       {run && <WorkFacts run={run} />}
       {parts.map((part) => (
@@ -75,12 +75,17 @@ function WorkPart({ run }: { run: LiveActivity }) {
       </button>
       <small class="grow ellipsis">{liveRunText(run)}</small>
       {run.deviceId ? (
-        canCall('runs.cancel') && <StopRunButton runId={run.runId} agentId={agentId} />
+        mayStop(run) && <StopRunButton runId={run.runId} agentId={agentId} />
       ) : (
         <StopSplitButton part={{ ...split, status: 'running' }} small />
       )}
     </div>
   );
+}
+
+/** The company stops its agents for a member only in chats of theirs. */
+function mayStop({ ofCompany, chats = [] }: LiveActivity): boolean {
+  return canCall('runs.cancel') && (!ofCompany || chats.length > 0);
 }
 
 function WorkFacts({ run }: { run: LiveActivity }) {
