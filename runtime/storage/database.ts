@@ -3,6 +3,7 @@ import type { Row } from '../../common/columns.ts';
 import { asNumber, tryParseJson } from '../../common/json.ts';
 import { noteHeldFiles } from '../../machine/files/held-files.ts';
 import { isDamage } from './data-file/damage.ts';
+import { logToDisk } from './data-file/log-to-disk.ts';
 
 export type SqlValue = string | number | bigint | Uint8Array | null;
 /** A list binds `?` in order, an object binds named parameters. */
@@ -169,6 +170,14 @@ export class Database {
       this.raw.pragma('synchronous = NORMAL');
     }
     this.#onDisk = this.writes;
+  }
+
+  /** As `toDisk`, for whoever can wait: a busy disk takes seconds, in which all others go on. */
+  async onDisk(): Promise<void> {
+    const { writes } = this;
+    if (this.#onDisk >= writes || this.raw.memory) return;
+    if (await logToDisk(this.raw.name)) this.#onDisk = Math.max(this.#onDisk, writes);
+    else this.toDisk();
   }
 
   close(): void {

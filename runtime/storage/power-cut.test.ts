@@ -8,11 +8,15 @@ import { addProbe } from '../tools/tools.test-support.ts';
 
 /** Reads the data file as a power cut may leave it: all that came after the last wait for the disk is lost. */
 function cutPower({ db }: Pick<Services, 'db'>) {
-  const toDisk = db.toDisk.bind(db);
+  const [toDisk, onDisk] = [db.toDisk.bind(db), db.onDisk.bind(db)];
   let left = db.raw.serialize();
   vi.spyOn(db, 'toDisk').mockImplementation(() => {
     toDisk();
     if (!db.inTransaction) left = db.raw.serialize();
+  });
+  vi.spyOn(db, 'onDisk').mockImplementation(async () => {
+    await onDisk();
+    left = db.raw.serialize();
   });
   return (sql: string) => {
     // A file without a write-ahead log.
@@ -70,4 +74,16 @@ test('a step outside begins only once its record outlasts a power cut, or it wou
   });
   expect((await call('probe.run')).text).toContain('Not done: it could not be noted first');
   expect(recorded).toBe('not begun');
+});
+
+test('while a step outside waits for a busy disk, others go on, and a stop keeps it from beginning', async () => {
+  const { services, mara } = await testCompany();
+  const run = vi.fn();
+  addProbe(services, { describe: () => ({ summary: 'Pay', reversible: false, external: true }), run });
+  const call = toolsOf(services, mara);
+  const held = vi.spyOn(services.db, 'toDisk');
+  vi.spyOn(services.db, 'onDisk').mockImplementation(async () => call.stop());
+  expect((await call('probe.run')).text).toContain('this call did not run');
+  expect(run).not.toHaveBeenCalled();
+  expect(held).not.toHaveBeenCalled();
 });
