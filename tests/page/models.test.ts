@@ -106,6 +106,18 @@ test('a revoked key and a stopped server say so, and come back without a reload'
   await page.locator('.account-row', { hasText: 'Ollama' }).getByText('Connected', { exact: true }).waitFor();
 });
 
+test('accounts that cannot be read are said to be unavailable', async () => {
+  const { page, link, row } = await openModels();
+  link.refuse = ({ method }) =>
+    method === 'accounts.list' ? { code: 'internal', message: 'The disk is full.' } : undefined;
+  await page.reload();
+  await page.getByText('The disk is full.').waitFor();
+  link.refuse = () => undefined;
+  await page.reload();
+  await row.waitFor();
+  expect(await page.getByText('Unavailable').count()).toBe(0);
+});
+
 test('the search marks rows, a pick is stored, and a refused one flips back with its reason', async () => {
   const { runtime, page, link } = await openModels();
   const marked = (name: string) =>
