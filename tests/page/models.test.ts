@@ -107,14 +107,16 @@ test('a revoked key and a stopped server say so, and come back without a reload'
 });
 
 test('accounts that cannot be read are said to be unavailable', async () => {
-  const { page, link, row } = await openModels();
+  const { runtime } = await openModels();
+  const profile = await newProfile();
+  const link = await FaultyLink.into(profile);
   link.refuse = ({ method }) =>
     method === 'accounts.list' ? { code: 'internal', message: 'The disk is full.' } : undefined;
-  await page.reload();
+  const page = await openPage(runtime, { route: '/settings/models', profile });
   await page.getByText('The disk is full.').waitFor();
   link.refuse = () => undefined;
   await page.reload();
-  await row.waitFor();
+  await page.locator('.account-row').waitFor();
   expect(await page.getByText('Unavailable').count()).toBe(0);
 });
 

@@ -63,11 +63,11 @@ export async function importOutputs(
   for (const error of lacking) services.log.warn('engine file not stored', { messageId, error });
   const attachments = (await attempt(() => attachedForOthers(services, chatId, uploaded?.attachments ?? []))) ?? [];
 
+  services.kv.delete(handedNamespace, messageId);
   const line = services.chats.message(messageId);
   const unchanged = line?.body === body;
   if (!unchanged) reclaimFiles(services, () => rewritten?.files.map(({ id }) => id) ?? []);
   if (!line) {
-    services.kv.delete(handedNamespace, messageId);
     reclaimFiles(services, () => attachmentFileIds(attachments));
     return undefined;
   }
@@ -77,7 +77,6 @@ export async function importOutputs(
     attachments: withFiles(line.attachments, attachments),
   };
   if (imported.body !== line.body || attachments.length > 0) services.chats.messageStore.update(imported);
-  services.kv.delete(handedNamespace, messageId);
   const missing =
     lacking.length > 0 ? [`My last message went out without some of its files. ${lacking.join(' ')}`] : [];
   if (!isRepeat) addRepairNotes(services, agentId, threadOf(services, line), [...(rewritten?.notes ?? []), ...missing]);
