@@ -1,10 +1,10 @@
 import { reading, repeatable } from './method.ts';
 
-/** It never holds the token. */
+/** It never holds the token. `noApp`: nobody can sign in here, for GitHub knows this copy of Tamsel by no client id. */
 export type GitHubView =
   | { state: 'signed-in'; login: string; at: number }
   | { state: 'waiting'; userCode: string; verificationUri: string; expiresAt: number }
-  | { state: 'signed-out'; error?: string };
+  | { state: 'signed-out'; error?: string; noApp?: boolean };
 
 /** The vault entry that holds the token. */
 export const githubSecretId = 'nzz_qccyma-fnyipl';

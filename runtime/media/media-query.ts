@@ -73,6 +73,21 @@ export function listMedia(db: Database, filter: MediaFilter, viewer: MediaViewer
 }
 
 /**
+ * What the lines of a member's chats call the file: those of `chatId` first, and then the newest. The store has the name that
+ * the content first came with, perhaps in a chat that is closed to whoever gets it now.
+ */
+export function nameShownTo(db: Database, fileId: string, memberId: string, chatId = ''): string | undefined {
+  return db.get<{ name: string }>(
+    `SELECT a.value ->> 'name' AS name
+     FROM members u JOIN messages l INDEXED BY messages_files USING (conversation_id), json_each(l.attachments) a
+     WHERE u.member_id = :memberId AND u.left_at IS NULL AND l.attachments <> '[]' AND instr(l.attachments, :fileId)
+       AND a.value ->> 'fileId' = :fileId
+     ORDER BY l.conversation_id = :chatId DESC, l.created_at DESC, l.seq DESC LIMIT 1`,
+    { fileId, memberId, chatId },
+  )?.name;
+}
+
+/**
  * A chat of the agent in which a line shows the file, and the file's name there. Anybody can type an id into a block,
  * so only the blocks of the owner and of other agents count, which were checked when they were posted.
  */

@@ -106,6 +106,20 @@ test('a revoked key and a stopped server say so, and come back without a reload'
   await page.locator('.account-row', { hasText: 'Ollama' }).getByText('Connected', { exact: true }).waitFor();
 });
 
+test('accounts that cannot be read are said to be unavailable', async () => {
+  const { runtime } = await openModels();
+  const profile = await newProfile();
+  const link = await FaultyLink.into(profile);
+  link.refuse = ({ method }) =>
+    method === 'accounts.list' ? { code: 'internal', message: 'The disk is full.' } : undefined;
+  const page = await openPage(runtime, { route: '/settings/models', profile });
+  await page.getByText('The disk is full.').waitFor();
+  link.refuse = () => undefined;
+  await page.reload();
+  await page.locator('.account-row').waitFor();
+  expect(await page.getByText('Unavailable').count()).toBe(0);
+});
+
 test('the search marks rows, a pick is stored, and a refused one flips back with its reason', async () => {
   const { runtime, page, link } = await openModels();
   const marked = (name: string) =>

@@ -26,6 +26,9 @@ test.each(screens)('every settings page is found, and can be read and hit: $name
   await pages.first().waitFor();
   const titles = await pages.allTextContents();
   await button(page, 'Search settings').click();
+  // Only the app's own window has the theme.
+  await page.getByRole('searchbox', { name: 'Search settings' }).fill('dark');
+  await expect.poll(() => pages.count()).toBe(0);
   const content = page.locator('main [data-section]');
   let shown: string | null = null;
   for (const title of titles) {

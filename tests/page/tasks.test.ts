@@ -209,7 +209,8 @@ test.each(screens)('a task is typed, moved, given away, answered, finished and u
         tool: 'tasks.add',
         args: {
           title: ask.question,
-          notes: 'Both are free on 12 March and held until Friday. I book the one you pick.',
+          notes:
+            '> Somewhere by the water\n\nBoth are free on 12 March and held until Friday. I book the one you pick.',
           quest: id,
           ask,
         },
@@ -234,6 +235,7 @@ test.each(screens)('a task is typed, moved, given away, answered, finished and u
 
   thinking.open();
   await view.section('Waiting on you').getByText(ask.question).waitFor();
+  await page.locator('blockquote', { hasText: 'Somewhere by the water' }).waitFor();
   await view.standsIn(title);
   await view.looksRight();
   if (screen.hasTouch) expect(await smallTouchTargets(page)).toEqual([]);

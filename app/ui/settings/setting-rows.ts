@@ -2,6 +2,7 @@ import type { ModelUse } from '../../../common/models/model-uses.ts';
 import { type NewerKind, optionalWords } from '../../../common/notice-kinds.ts';
 import type { FieldsOf, Settings } from '../../../common/settings/settings.ts';
 import { pcText } from '../foundation/pc-text.ts';
+import { isPcWindow } from '../foundation/platform.ts';
 import type { SettingsPageId } from './settings-pages.ts';
 
 /** The page on which people change the setting, what its row or group is called there, and more words that find it. */
@@ -137,6 +138,13 @@ function rowsIn(
 
 function isRow(row: Row | RowTree): row is Row {
   return Array.isArray(row);
+}
+
+const inWindowAlone: readonly string[] = ['preferences.theme', 'preferences.enterSends'] satisfies SettingWithRow[];
+
+/** Some have a row in the app's own window alone. */
+export function hasRowHere(setting: string): boolean {
+  return isPcWindow || !inWindowAlone.includes(setting);
 }
 
 /**

@@ -140,6 +140,12 @@ test('of several calls an agent means the one that it speaks in, or has to name 
   expect(said()).toEqual([[], ['Done.']]);
   callIds.push(calls.start(other, seat('pc 2'), signal));
   expect(await use(ben, 'call.say', { text: 'Which?' })).toContain(`callId names one of ${callIds[1]} (chat ${own})`);
+  const others: [string, JsonObject][] = [
+    ['call.leave', { to: 'out' }],
+    ['call.invite', { agents: ['Mara'], why: 'Knows it' }],
+    ['call.look', {}],
+  ];
+  for (const [name, args] of others) expect(await use(ben, name, args)).toMatch(/several live calls: \w+ names one of/);
   await use(ben, 'call.say', { text: 'Here.' }, other);
   expect(await use(ben, 'chat.call', { room: heard, with: ['Mara'] })).toMatchObject({
     state: 'joined',

@@ -43,7 +43,7 @@ export const lookAtSharedScreenTool = defineTool({
   async run({ room, who, seconds = 0 }, context) {
     const { services, agent, modelId, signal } = context;
     const { calls, catalog } = services;
-    const call = room ? calls.live.hub.ofChat(room) : callFor(context);
+    const call = room ? calls.live.hub.ofChat(room) : callFor(context, undefined, 'room');
     if (!call) throwBadRequest(room ? 'No call runs in that chat.' : noCallText(undefined));
     callOpenToTurn(context, call);
     if (!hearsCall(call.agent(agent.id)?.role ?? 'out')) throwBadRequest('I am not in this call.');

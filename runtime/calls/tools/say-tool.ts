@@ -1,15 +1,13 @@
 import { throwBadRequest } from '../../../common/errors.ts';
 import { is } from '../../../common/fields/is.ts';
 import { brief, firstChars } from '../../../common/text/cut-text.ts';
-import { contextChatId } from '../../tools/chat-context.ts';
 import { defineTool } from '../../tools/define-tool.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { reversibleEffect } from '../../tools/tool-effect.ts';
-import { colleagueView } from '../../visibility/colleague-turn.ts';
 import { nobodysWords } from '../../visibility/whose-words.ts';
 import { type LiveCall, mainVoice } from '../hub/live-call.ts';
 import { whyNotInCall } from '../log/call-chat.ts';
-import { callOpenToTurn } from './call-fields.ts';
+import { callOpenToTurn, onlyCall } from './call-fields.ts';
 
 const mostChars = 600;
 
@@ -64,21 +62,7 @@ export const sayTool = defineTool({
   },
 });
 
-/** Rather one that it speaks in than one that it only hears, and of several the one of its chat. */
 function callMeant(context: ToolContext, callId: string | undefined): LiveCall | undefined {
-  const { services, agent } = context;
-  const { hub } = services.calls.live;
-  if (callId) return hub.get(callId);
-  const view = colleagueView(services, context.runId);
-  const heard = hub.ofAgent(agent.id);
-  // A turn for a colleague learns of no call that is closed to them.
-  const open = view ? heard.filter(({ state }) => view.readsFrom(state.conversationId) !== undefined) : heard;
-  const spokenIn = open.filter((call) => call.agent(agent.id)?.role === 'in');
-  const [only = heard[0], ...others] = spokenIn.length > 0 ? spokenIn : open;
-  if (!only || others.length === 0) return only;
-  const calls = [only, ...others];
-  const here = calls.find(({ state }) => state.conversationId === contextChatId(context));
-  if (here) return here;
-  const named = calls.map(({ id, state }) => `${id} (chat ${state.conversationId})`).join(', ');
-  return throwBadRequest(`I am in several live calls: callId names one of ${named}.`);
+  const { hub } = context.services.calls.live;
+  return callId ? hub.get(callId) : onlyCall(context, hub.ofAgent(context.agent.id));
 }

@@ -6,6 +6,7 @@ import { type Attachment, attachmentOf, withFiles } from '../../../common/record
 import type { StoredFile } from '../../../common/records/stored-file.ts';
 import { mebibyte } from '../../../common/sizes.ts';
 import type { DataPaths } from '../../storage/data-paths.ts';
+import { nameShownTo } from '../media-query.ts';
 import {
   blobIdOfPath,
   notForAll,
@@ -37,6 +38,8 @@ export interface Attached {
 export interface RefOptions {
   /** Where relative paths start. */
   folder?: string;
+  /** The chat that gets them: a stored file goes there under the name that it has there. */
+  chatId?: string;
   /** Set when the gate has let this very step read each path: then files outside the workspace go, too. */
   mayRead?: boolean;
   /** Whether all who get the file may read it: a stored one by its id, any other by its real path. */
@@ -95,11 +98,14 @@ async function takeRef(
   services: FileServices,
   agentId: string,
   ref: string,
-  { folder, mayRead, maySee = () => true }: RefOptions = {},
+  { folder, chatId, mayRead, maySee = () => true }: RefOptions = {},
 ): Promise<Taken> {
   const id = fileIdOfRef(services.paths, ref);
   if (isFileId(id)) {
-    return (maySee(id) && fileSeenBy(services, agentId, id)) || `File ${id.slice(0, 12)}… is not available to me.`;
+    const file = maySee(id) ? fileSeenBy(services, agentId, id) : undefined;
+    return file
+      ? { ...file, name: nameShownTo(services.db, id, agentId, chatId) ?? file.name }
+      : `File ${id.slice(0, 12)}… is not available to me.`;
   }
   const path = pathInBlock(ref);
   const quoted = `"${shortened(path ?? ref)}"`;

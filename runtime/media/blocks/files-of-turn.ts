@@ -25,7 +25,7 @@ export async function filesOfTurn(
   refs: string[],
 ): Promise<Attached> {
   const maySee = isAllowed ? undefined : openToTurn(services, { runId, chatId });
-  const options = { folder: folderOfRun(services, runId), mayRead, maySee };
+  const options = { folder: folderOfRun(services, runId), chatId, mayRead, maySee };
   const { attachments, errors } = await attachmentsFromRefs(services, agentId, refs, options);
   return { attachments: await attachedForOthers(services, chatId, attachments), errors };
 }

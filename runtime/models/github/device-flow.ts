@@ -48,6 +48,9 @@ export async function requestDeviceCode(outside: Outside, now: number): Promise<
   };
 }
 
+export const noAppText =
+  'Signing in to GitHub isn\'t set up on this PC. "Add by address" connects https://api.githubcopilot.com/mcp/ with a token.';
+
 /** Gives the token, the interval to the next poll, or the text that ends the flow. */
 export async function pollForToken(
   outside: Outside,
@@ -78,13 +81,13 @@ export function githubApiHeaders(token: string): Record<string, string> {
   };
 }
 
+export function githubClientId(env: Outside['env']): string | undefined {
+  return env.TAMSEL_GITHUB_CLIENT_ID;
+}
+
 async function post({ env, addresses }: Outside, path: string, form: Record<string, string>): Promise<JsonObject> {
-  const clientId = env.TAMSEL_GITHUB_CLIENT_ID;
-  if (!clientId)
-    throw new OstrelError(
-      'unavailable',
-      'This build has no GitHub app to sign in with. Set TAMSEL_GITHUB_CLIENT_ID to the client id of one.',
-    );
+  const clientId = githubClientId(env);
+  if (!clientId) throw new OstrelError('unavailable', noAppText);
   return asObject(await httpJson(addresses.githubWeb + path, { form: { client_id: clientId, ...form } }, 'GitHub'));
 }
 

@@ -52,3 +52,10 @@ test('the person is sent to no page outside GitHub', async () => {
   const { begin } = await signingIn([], { verification_uri: 'https://example.com/login/device' });
   await expect(begin()).rejects.toThrow('GitHub sent no sign-in code.');
 });
+
+test('where GitHub knows no client id, no sign-in is offered, and people read what goes instead', async () => {
+  const services = await testServices();
+  const error = expect.stringContaining('"Add by address" connects');
+  expect(await callMethod(services, 'github.status')).toEqual({ state: 'signed-out', noApp: true, error });
+  await expect(callMethod(services, 'github.signIn')).rejects.toThrow('"Add by address" connects');
+});

@@ -8,7 +8,15 @@ import { unrefTimers } from '../../../common/time/timers.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import type { DeviceFlow } from './device-flow.ts';
-import { codeExpiredText, githubScopes, loginOf, pollForToken, requestDeviceCode } from './device-flow.ts';
+import {
+  codeExpiredText,
+  githubClientId,
+  githubScopes,
+  loginOf,
+  noAppText,
+  pollForToken,
+  requestDeviceCode,
+} from './device-flow.ts';
 
 /** The company's sign-in to GitHub, by the device flow. Its token stands in the vault and nowhere else. */
 export class GitHubSignIn {
@@ -33,7 +41,12 @@ export class GitHubSignIn {
     const { login, at } = asObject(kv.get('github', 'signin'));
     return typeof login === 'string' && typeof at === 'number' && secrets.find(githubSecretId)
       ? { state: 'signed-in', login, at }
-      : { state: 'signed-out', error: this.#error };
+      : this.#signedOut();
+  }
+
+  #signedOut(): GitHubView {
+    const noApp = !githubClientId(this.services.outside.env);
+    return noApp ? { state: 'signed-out', noApp, error: noAppText } : { state: 'signed-out', error: this.#error };
   }
 
   observe(listener: (view: GitHubView) => void): () => void {

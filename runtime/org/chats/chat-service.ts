@@ -22,7 +22,7 @@ import { chooseLead } from './choose-lead.ts';
 import { createChat, type NewChat } from './create-chat.ts';
 import { attachmentFileIds } from './files/line-files.ts';
 import { DeletedPlaces } from './lines/deleted-places.ts';
-import { demoteMessage, editMessage } from './lines/edit-line.ts';
+import { demoteMessage, type Edit, editMessage } from './lines/edit-line.ts';
 import { mentionsOf } from './lines/line-mentions.ts';
 import { type AgentLine, postAgentMessage } from './lines/post-agent-line.ts';
 import { deleteMessage, reconcileStreamingMessages } from './lines/remove-line.ts';
@@ -186,9 +186,8 @@ export class ChatService {
     return mentionsOf(this.services, this.members(chatId), authorId, body);
   }
 
-  /** `pasted`: what a person pasted into it, as `pastedIn` takes it. */
-  edit(messageId: string, body: string, actor: string, pasted?: unknown): Message {
-    return editMessage(this.services, this.requireMessage(messageId), body, actor, pasted);
+  edit(messageId: string, body: string, actor: string, how?: Edit): Message {
+    return editMessage(this.services, this.requireMessage(messageId), body, actor, how);
   }
 
   demote(messageId: string): void {

@@ -66,14 +66,16 @@ export function fitList(
 
 type AppStatusFacts = Partial<ReturnType<typeof appStatusFacts>>;
 
-/** A fact whose source cannot be read is absent. */
+/** A fact whose source cannot be read is absent, and named in `unread`. */
 function appStatusFacts(services: Services) {
   const { settings, agents, log } = services;
+  const unread: string[] = [];
   const fact = <Fact>(source: string, read: (services: Services) => Fact) => {
     try {
       return read(services);
     } catch (error) {
       log.debug('setup fact skipped', { source, error: errorText(error) });
+      unread.push(source);
       return undefined;
     }
   };
@@ -89,7 +91,8 @@ function appStatusFacts(services: Services) {
     phones: fact('phones', phoneFacts),
     bridges: fact('bridges', bridgeFacts),
   };
-  return dropUndefined<typeof facts>(facts);
+  const all = { ...facts, unread: unread.length > 0 ? unread : undefined };
+  return dropUndefined<typeof all>(all);
 }
 
 function agentFacts({ agents }: Services) {
@@ -156,7 +159,7 @@ function appStatusText(facts: AppStatusFacts): string {
 }
 
 function appStatusLines(facts: AppStatusFacts): string[] {
-  const { onboarding, spaces, agents, accounts, models, uses, routing, linkedPcs, phones, bridges } = facts;
+  const { onboarding, spaces, agents, accounts, models, uses, routing, linkedPcs, phones, bridges, unread } = facts;
   const spaceNames = spaces?.map(({ name, kind }) => `${short(name)} (${kind})`);
   const accountNames = accounts?.map(
     ({ label, provider, state, plan, hold }) =>
@@ -165,6 +168,7 @@ function appStatusLines(facts: AppStatusFacts): string[] {
   const pcNames = linkedPcs?.map(({ name, online }) => `${short(name)} (${online ? 'online' : 'offline'})`);
   const bind = phones?.bind && `browsers reach this PC over ${phones.bind}`;
   return presentTexts([
+    unread && `- Could not be read now: ${unread.join(', ')}`,
     onboarding && `- First run: ${onboarding.completed ? 'finished' : 'not finished'}`,
     spaceNames && fitList('- Spaces: ', spaceNames, 150),
     agents && agentsLine(agents),

@@ -4,7 +4,7 @@ import { testCompany } from '../../../tests/support/test-company.ts';
 import { ensureDemoAccount } from '../../models/accounts/start-accounts.ts';
 import { fitList } from './app-status-tool.ts';
 
-test('app.status gives the overview as text and facts, and goes without a source that fails', async () => {
+test('app.status gives the overview as text and facts, and names a source that fails', async () => {
   const { services, ben } = await testCompany();
   await ensureDemoAccount(services);
   await services.catalog.refresh();
@@ -27,7 +27,7 @@ test('app.status gives the overview as text and facts, and goes without a source
   services.agents.spaces.list = () => {
     throw new Error('broken');
   };
-  expect(await status()).toMatch(/First run: not finished\n- Accounts: /);
+  expect(await status()).toMatch(/- Could not be read now: spaces, agents\n- First run: not finished\n- Accounts: /);
 });
 
 test.each([

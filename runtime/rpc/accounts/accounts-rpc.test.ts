@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { CallerScope } from '../../../common/rpc.ts';
 import { dayMs } from '../../../common/time/durations.ts';
 import type { Reply } from '../../../fakes/model-server/steps.ts';
@@ -132,7 +132,12 @@ test("a plan's API credits are handed to the manager once", async () => {
   expect(await call(switchOn, added.id)).toMatchObject({ provider: 'anthropic', credits: true });
 
   services.accounts.save(anAccount({ id: 'acc_2', provider: 'claude', auth: 'cli', plan: 'Max' }));
-  expect((await callMethod(services, 'accounts.setupCredits', { id: 'acc_2' })).taskId).not.toBe(first.taskId);
+  const { id: partner } = services.people.save({ name: 'Ann', role: 'ceo' });
+  const sitting = vi.spyOn(services.pcs, 'person').mockReturnValue(partner);
+  const theirs = await callMethod(services, 'accounts.setupCredits', { id: 'acc_2' });
+  expect(services.tasks.require(theirs.taskId)).toMatchObject({ createdBy: partner, ledger: { partner } });
+  sitting.mockRestore();
+  expect(await callMethod(services, 'accounts.setupCredits', { id: 'acc_2' })).toEqual(theirs);
 });
 
 test("a plan's API key stays its own when the plan is renamed, unless two plans are called so", async () => {

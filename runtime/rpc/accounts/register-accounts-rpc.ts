@@ -1,5 +1,4 @@
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
-import { humanId } from '../../../common/ids.ts';
 import { trimmed } from '../../../common/json.ts';
 import { accountMethods } from '../../../common/methods/accounts.ts';
 import { githubMethods } from '../../../common/methods/github.ts';
@@ -24,6 +23,8 @@ import { secretRefusal } from '../../security/secrets/secret-refusal.ts';
 import { usesOfSecrets } from '../../security/secrets/uses-of-secrets.ts';
 import type { RpcContext } from '../../server/rpc/rpc-context.ts';
 import { personName } from '../../visibility/member-names.ts';
+import { leadsCompany } from '../../visibility/partner.ts';
+import { personOfCall } from '../callers/who-calls.ts';
 import { type Handler, registrar } from '../registrar.ts';
 
 /** A test with a handle sends a stored secret to a server of the caller's choice. */
@@ -33,7 +34,8 @@ const origin = { source: 'system', label: 'API credits' };
 const plansWithCredits = ['ultra', 'max', 'team'];
 
 /** At most one such to-do is open for each plan. */
-const setupCredits: Handler<'accounts.setupCredits'> = (params, { services }) => {
+const setupCredits: Handler<'accounts.setupCredits'> = (params, context) => {
+  const { services } = context;
   const { accounts, tasks, agents, clock } = services;
   const account = accounts.get(params.id);
   if (account?.provider !== 'claude' || account.auth !== 'cli') {
@@ -45,8 +47,10 @@ const setupCredits: Handler<'accounts.setupCredits'> = (params, { services }) =>
   // Versions before 0.3.60 and other PCs give none an id.
   const isNamed = ({ id, title: of, notes }: Task) =>
     of === title && !tasks.repo.clientIdOf(id) && (!account.email || notes.includes(account.email));
+  // The owner and their partners have the same accounts.
   const open =
-    tasks.repo.openAbout(about, humanId)[0] ?? tasks.repo.list({ status: openStatuses, search: title }).find(isNamed);
+    tasks.repo.openAbout(about).find(({ createdBy }) => leadsCompany(services, createdBy)) ??
+    tasks.repo.list({ status: openStatuses, search: title }).find(isNamed);
   if (open) return { taskId: open.id, assignee: agents.get(open.assigneeId ?? '')?.name ?? 'Your manager' };
 
   const agent =
@@ -58,7 +62,7 @@ const setupCredits: Handler<'accounts.setupCredits'> = (params, { services }) =>
     assigneeKind: 'agent',
     assigneeId: agent.id,
     priority: 1,
-    createdBy: humanId,
+    createdBy: personOfCall(context),
   } as const;
   const task = tasks.create(work, { clientId: `${about}${clock.now()}` });
   return { taskId: task.id, assignee: agent.name };

@@ -20,7 +20,7 @@ export const externalLimits = {
 
 const linesLookedAt = 300;
 
-type Upload = { at: number; bytes: number };
+type Upload = { at: number; bytes: number; fileId: string; name: string };
 
 /** By token id, oldest first. */
 const recentUploads = new WeakMap<Database, Map<string, Upload[]>>();
@@ -36,8 +36,16 @@ export function checkLineRate({ chats, clock }: Services, { conversationId, memb
   refuseRate('At most 10 messages a minute.', Math.min(...times) + minuteMs - now);
 }
 
+/** What the token's newest upload of that content was called, for as long as one waits for its line. */
+export function uploadedName({ db }: Services, tokenId: string, fileId: string): string | undefined {
+  return recentUploads
+    .get(db)
+    ?.get(tokenId)
+    ?.findLast((upload) => upload.fileId === fileId)?.name;
+}
+
 /** Refuses an upload that is over a limit, and counts any other. */
-export function countUpload({ db, clock }: Services, tokenId: string, bytes: number): void {
+export function countUpload({ db, clock }: Services, tokenId: string, file: Omit<Upload, 'at'>): void {
   const now = clock.now();
   const byToken = recentUploads.get(db) ?? new Map<string, Upload[]>();
   const ofHour = byToken.get(tokenId)?.filter(({ at }) => at > now - hourMs) ?? [];
@@ -46,10 +54,10 @@ export function countUpload({ db, clock }: Services, tokenId: string, bytes: num
   if (ofMinute.length >= externalLimits.uploadsPerMinute) {
     refuseRate('At most 10 uploads a minute.', Math.min(...ofMinute) + minuteMs - now);
   }
-  const excess = ofHour.reduce((sum, upload) => sum + upload.bytes, bytes) - externalLimits.uploadBytesPerHour;
+  const excess = ofHour.reduce((sum, upload) => sum + upload.bytes, file.bytes) - externalLimits.uploadBytesPerHour;
   if (excess > 0) refuseRate('At most 20 MB of uploads an hour.', (timeCovering(ofHour, excess) ?? now) + hourMs - now);
 
-  recentUploads.set(db, byToken.set(tokenId, [...ofHour, { at: now, bytes }]));
+  recentUploads.set(db, byToken.set(tokenId, [...ofHour, { ...file, at: now }]));
 }
 
 /** The time of the upload with whose lapse so many bytes are free again. */

@@ -1,9 +1,11 @@
 import { expect, test, vi } from 'vitest';
+import { attachmentOf } from '../../../common/records/message.ts';
 import { mebibyte } from '../../../common/sizes.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import { sha256Hex } from '../../../machine/encodings.ts';
-import { callMethod } from '../../../tests/support/call-method.ts';
+import { callers, callMethod } from '../../../tests/support/call-method.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
+import { attachmentsFromRefs } from '../../media/blocks/agent-attachments.ts';
 import { externalAgentAuth } from '../../org/external/external-agent-auth.ts';
 
 async function admitted(admission: object = {}) {
@@ -144,4 +146,25 @@ test("a token that is older than its member's joining is refused", async () => {
     memberId,
   ]);
   expect(externalAgentAuth(services).authenticate(token, true, false)).toBeUndefined();
+});
+
+test('a file that the company had already goes out under the name that the sender knows it by', async () => {
+  const { services, mara, ben, chat, say } = await testCompany();
+  const room = chat([mara, ben]);
+  const { token } = await callMethod(services, 'chats.connectExternal', { conversationId: room, name: 'Scout' });
+  const scope = externalAgentAuth(services).authenticate(token, true, false);
+  const file = await services.files.put(Buffer.from('plan'), 'fire-rosa.txt');
+  say(chat([mara]), '', { attachments: [attachmentOf(file)] });
+  const attach = async (by: Parameters<typeof callMethod>[3], fileId = file.id) => {
+    const line = { conversationId: room, body: 'Here', attachments: [{ fileId }] };
+    return (await callMethod(services, 'messages.send', line, by)).attachments.map(({ name }) => name);
+  };
+
+  expect(await attach(scope)).toEqual(['file']);
+  const upload = { name: 'plan.txt', dataBase64: Buffer.from('plan').toString('base64') };
+  await callMethod(services, 'files.upload', upload, scope);
+  expect(await attach(scope)).toEqual(['plan.txt']);
+  expect(await attach(callers.agent(mara))).toEqual(['plan.txt']);
+  const handed = await attachmentsFromRefs(services, mara, [file.id], { chatId: room });
+  expect(handed.attachments).toMatchObject([{ name: 'plan.txt' }]);
 });

@@ -8,6 +8,8 @@ import { systemId } from '../../../common/ids.ts';
 import { messageMethods } from '../../../common/methods/messages.ts';
 import type { ExternalScope } from '../../../common/rpc.ts';
 import { sha256Hex } from '../../../machine/encodings.ts';
+import { nameShownTo } from '../../media/media-query.ts';
+import { cleanFileName } from '../../media/store/clean-file-name.ts';
 import { refuseArchived } from '../../org/chats/archiving.ts';
 import { connectorPrefix } from '../../org/external/connector-prefix.ts';
 import { externalSendOnly, externalTrusted } from '../../org/external/external-agent-auth.ts';
@@ -17,7 +19,7 @@ import { requireExternal } from '../callers/who-calls.ts';
 import { checkReplyTo } from '../chats/messages/agent-line.ts';
 import { readAttachments } from '../chats/messages/line-params.ts';
 import type { Handler } from '../registrar.ts';
-import { checkLineRate, externalLimits } from './external-limits.ts';
+import { checkLineRate, externalLimits, uploadedName } from './external-limits.ts';
 
 const sendFields = messageMethods['messages.send'].fields;
 
@@ -45,7 +47,7 @@ export const postExternalLine: Handler<'messages.send'> = async (given, context)
   const { chat } = caller.reads(params.conversationId);
   refuseArchived(chat);
   const { silent, level, sender } = readVoice(services, scope, params);
-  const content = await readContent(services, chat.id, params);
+  const content = await readContent(services, scope, params);
   // It may have been removed meanwhile.
   requireExternal(context);
 
@@ -71,11 +73,17 @@ export const postExternalLine: Handler<'messages.send'> = async (given, context)
   return caller.message(line);
 };
 
-async function readContent(services: Services, chatId: string, params: LineParams) {
+async function readContent(services: Services, scope: ExternalScope, params: LineParams) {
   const { body } = params;
+  const { conversationId: chatId, memberId, tokenId } = scope;
   const attachments = await readAttachments(services, chatId, params.attachments, {
     max: externalLimits.attachments,
     fromStore: true,
+    fileOf(fileId) {
+      const file = services.files.get(fileId);
+      const name = uploadedName(services, tokenId, fileId) ?? nameShownTo(services.db, fileId, memberId, chatId);
+      return file && { ...file, name: name ?? cleanFileName() };
+    },
   });
   if (!body.trim() && attachments.length === 0) rejectParam('body', 'text or an attachment');
   const { replyTo } = params;

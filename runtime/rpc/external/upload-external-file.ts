@@ -3,6 +3,7 @@ import { sentOf } from '../../../common/fields/fields.ts';
 import { rejectUnknownParams } from '../../../common/fields/params.ts';
 import { base64Field } from '../../../common/methods/files.ts';
 import { sha256Hex } from '../../../machine/encodings.ts';
+import { cleanFileName } from '../../media/store/clean-file-name.ts';
 import { readBase64 } from '../base64.ts';
 import { requireExternal, requireLiveCaller } from '../callers/who-calls.ts';
 import type { Handler } from '../registrar.ts';
@@ -22,9 +23,10 @@ export const uploadExternalFile: Handler<'files.upload'> = async (params, contex
   if (bytes.length > uploadBytes) {
     throw new OstrelError('bad_request', 'External agents can upload files of at most 2 MB.');
   }
-  countUpload(context.services, tokenId, bytes.length);
+  const fileId = sha256Hex(bytes);
+  countUpload(context.services, tokenId, { fileId, name: cleanFileName(name), bytes: bytes.length });
 
-  const isNew = !files.get(sha256Hex(bytes));
+  const isNew = !files.get(fileId);
   const file = await files.put(bytes, name, mime);
   if (isNew) files.reclaim([file.id], clock.now() + uploadKeptMs);
   return file;

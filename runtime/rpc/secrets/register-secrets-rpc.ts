@@ -17,6 +17,7 @@ import { addImportReviewTask } from '../../security/secrets/import/import-review
 import { importSecrets } from '../../security/secrets/import/import-secrets.ts';
 import { usesOfSecrets } from '../../security/secrets/uses-of-secrets.ts';
 import type { Services } from '../../services.ts';
+import { signerOfCall } from '../callers/who-calls.ts';
 import { type Handler, registrar } from '../registrar.ts';
 
 const listSecrets: Handler<'secrets.list'> = (_, { services }) => withUses(services, services.secrets.list());
@@ -102,8 +103,8 @@ const deleteSecretGroup: Handler<'secrets.deleteGroup'> = ({ id }, { services })
 
 const captureForChat: Handler<'secrets.capture'> = (params, { services }) => captureSecret(services, { ...params });
 
-const captureFromMessage: Handler<'secrets.fromMessage'> = ({ messageId, value, as }, { services }) =>
-  secretsFromMessage(services, messageId, value, as);
+const captureFromMessage: Handler<'secrets.fromMessage'> = ({ messageId, value, as }, context) =>
+  secretsFromMessage(context.services, signerOfCall(context), messageId, value, as);
 
 export const registerSecretsRpc = registrar(secretMethods, {
   'secrets.capture': { agent: 'accounts', secure: true, run: captureForChat },

@@ -48,9 +48,9 @@ export class TasksRepo {
   }
 
   /** The open tasks that the app made about one thing: their client ids begin with `about`. */
-  openAbout(about: string, createdBy: string): Task[] {
-    const sql = `t.created_by = :createdBy AND ${isOpen} AND instr(t.client_id, :about) = 1 ORDER BY t.created_at`;
-    return this.#tasks(sql, { about, createdBy });
+  openAbout(about: string, createdBy?: string): Task[] {
+    const sql = `(:createdBy IS NULL OR t.created_by = :createdBy) AND ${isOpen} AND instr(t.client_id, :about) = 1 ORDER BY t.created_at`;
+    return this.#tasks(sql, { about, createdBy: orNull(createdBy) });
   }
 
   clientIdOf(id: string): string | undefined {

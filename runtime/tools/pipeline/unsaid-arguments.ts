@@ -9,7 +9,24 @@ import { withoutHidden } from './hidden-arguments.ts';
 /** The arguments of a step for the person who is asked first, unless its summary already says every text in them. */
 export function unsaidArguments(tool: ToolDefinition, args: JsonObject, summary: string): string {
   const isSaid = summary.length <= maxRequestSummary && Object.values(args).every((value) => says(summary, value));
-  return isSaid ? '' : givenText(withoutHidden(args, tool, whereItLeads));
+  return isSaid ? '' : givenText(inPlainNames(withoutHidden(args, tool, whereItLeads)));
+}
+
+/** "chatId" is "chat" to a person, who reads its title there, and "seq" the message that has this number. */
+function inPlainNames(args: JsonObject): JsonObject {
+  const plain = new Map<string, unknown>();
+  for (const [name, value] of Object.entries(args)) {
+    const isNumber = name === 'seq';
+    const words = isNumber
+      ? 'message'
+      : name
+          .replace(/(?<=\w)Id(?=s?$)/, '')
+          .replace(/[A-Z]/g, ' $&')
+          .toLowerCase();
+    const isTaken = plain.has(words) || Object.hasOwn(args, words);
+    plain.set(isTaken ? name : words, isNumber && !isTaken ? `#${value}` : value);
+  }
+  return Object.fromEntries(plain);
 }
 
 function says(summary: string, value: unknown): boolean {

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { toolSchema } from '../../../common/fields/fields.ts';
 import { is } from '../../../common/fields/is.ts';
 import type { JsonObject } from '../../../common/json.ts';
+import { repeatField } from '../../../common/schedules/schedule-for-agents.ts';
 import { toolsOf } from '../../../tests/support/call-tool.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
 import { textChanges } from '../text-changes.ts';
@@ -29,6 +30,7 @@ const inputSchema = toolSchema({
   doneWhen: is.text().maybe(),
   allDay: is.boolean.maybe(),
   waiting: is.text().maybe(),
+  repeat: repeatField.maybe(),
 });
 
 async function probe(more: Partial<ToolDefinition> = {}) {
@@ -69,6 +71,7 @@ test('what can mean one thing alone is taken as that', async () => {
       { agentId: 'Mara', fromLine: 3, kind: 'x' },
     ],
     [{ probeId: '1.1.5' }, { id: '1.1.5' }],
+    [{ repeat: 'daily' }, { repeat: { every: 'daily' } }],
   ];
   for (const [sent, taken] of cases) expect(await call(sent)).toEqual(['ran', taken]);
   for (const sent of [{ args: { at: 'x' } }, { arguments: { at: 'x' } }, { at: 'x' }]) {

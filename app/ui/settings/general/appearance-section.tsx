@@ -6,7 +6,7 @@ import { SettingsRow } from '../../controls/layout/settings-row.tsx';
 import { isPcWindow, osName } from '../../foundation/platform.ts';
 import { labelSize, setTextSize, textSize } from '../../foundation/text-size.ts';
 import { saveSettings } from '../save-settings.ts';
-import { settingLabel } from '../setting-rows.ts';
+import { hasRowHere, settingLabel } from '../setting-rows.ts';
 
 const themes = [
   { value: 'system', label: 'System' },
@@ -18,7 +18,7 @@ export function AppearanceSection({ theme }: { theme: Theme }) {
   const sizeKeys = isPcWindow ? ` – also ${osName === 'mac' ? '⌘' : 'Ctrl'} + and −` : '';
   return (
     <SettingsGroup title="Appearance">
-      {isPcWindow && (
+      {hasRowHere('preferences.theme') && (
         <SettingsRow
           label={settingLabel('preferences.theme')}
           reserve

@@ -18,7 +18,7 @@ import { pcText } from '../../foundation/pc-text.ts';
 import { isPcWindow, osName } from '../../foundation/platform.ts';
 import { phoneAudioOption, setPhoneAudio } from '../../voice/phone/phone-audio.ts';
 import { saveSettings } from '../save-settings.ts';
-import { settingLabel } from '../setting-rows.ts';
+import { hasRowHere, settingLabel } from '../setting-rows.ts';
 import { canEditSettings, settingsLockNote } from '../settings-lock.ts';
 
 const speeds = [
@@ -77,7 +77,7 @@ export function BehaviorSection({ preferences, pace }: { preferences: Preference
       )}
       <PointerSpeedRow pace={pace} toPc={toPc} />
       {phoneHostPort && <PhoneAudioRow />}
-      {isPcWindow &&
+      {hasRowHere('preferences.enterSends') &&
         row(
           'enterSends',
           settingLabel('preferences.enterSends'),

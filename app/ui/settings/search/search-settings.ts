@@ -8,7 +8,7 @@ import { together } from '../../controls/listen.ts';
 import { appList, calendarSourceList, secretGroupList, secretList, skillList } from '../../data/lists.ts';
 import { accountList } from '../../data/models.ts';
 import { pcText } from '../../foundation/pc-text.ts';
-import { settingRows } from '../setting-rows.ts';
+import { hasRowHere, settingRows } from '../setting-rows.ts';
 import { allowedPages, type SettingsPage, type SettingsPageId } from '../settings-pages.ts';
 
 /** The pages that hold every word of the query, in their title, their keywords or what they list. */
@@ -30,7 +30,8 @@ function holdSearchData(): () => void {
 }
 
 function settingWords(page: SettingsPageId): string[] {
-  return settingRows.flatMap(({ label, words, ...row }) => (row.page === page ? [label(), ...words] : []));
+  const shown = settingRows.filter((row) => row.page === page && hasRowHere(row.setting));
+  return shown.flatMap(({ label, words }) => [label(), ...words]);
 }
 
 interface SearchedWords {

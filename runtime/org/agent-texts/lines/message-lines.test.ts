@@ -246,12 +246,16 @@ test('long texts are cut and say how to read the rest', async () => {
 });
 
 test('what the app says about an edited line stands behind its words', async () => {
-  const { services, chatId, say, read } = await launchChat();
+  const { services, chatId, ben, say, read } = await launchChat();
   const pc = services.pcs.store.upsert(testDevice('a-laptop', { name: 'Laptop' })).id;
   const line = say(chatId, 'Open it here', { meta: { pc, ultra: true } });
   services.chats.edit(line.id, 'Open this here', 'human');
   const [text] = read(services.chats.messages(chatId, { afterSeq: line.seq }));
   expect(text).toMatch(/it now reads: "Open this here" \(the person thought .*\) \(written at Laptop.*I work on\)$/);
+  services.chats.edit(line.id, 'Open secret://door here', 'human', { hiddenBy: ben });
+  expect(read(services.chats.messages(chatId, { afterSeq: line.seq + 1 }))).toEqual([
+    expect.stringContaining(`Ben edited #${line.seq}; it now reads: "Open secret://door`),
+  ]);
 });
 
 test('a change to a line is told once, and only to who could have missed it', async () => {

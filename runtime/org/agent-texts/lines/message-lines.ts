@@ -169,7 +169,13 @@ function edit(
   if (!line) return '';
   const apart = context.isApart?.(line) ? apartNote : '';
   const text = quotedMessage(context, line, batch, maxEditedChars);
-  return `${authorName(context, line)} edited #${line.seq}; it now reads${apart}: ${text}`;
+  const by = asText(note.meta.status?.details?.by) || line.authorId;
+  const who = by === line.authorId ? authorName(context, line) : actorName(context, by);
+  return `${who} edited #${line.seq}; it now reads${apart}: ${text}`;
+}
+
+function actorName(context: LineContext, authorId: string): string {
+  return authorName(context, { authorId, authorKind: isHumanId(authorId) ? 'human' : 'agent', meta: {} });
 }
 
 function deletion(context: LineContext, { deleted, by, at }: StatusDetails, batch: Batch): string {
@@ -179,8 +185,7 @@ function deletion(context: LineContext, { deleted, by, at }: StatusDetails, batc
   const seq = lookUp(context.services, () => chats.message(id)?.seq ?? chats.deletedPlaces.seqOf(id));
   // From another PC it comes as a new line, which does not show where the deleted one stood.
   if ([...batch.values()].some((line) => tombstoneOf(line) === id && (seq ?? line.seq) === line.seq)) return '';
-  const authorId = typeof by === 'string' && by ? by : humanId;
-  const who = authorName(context, { authorId, authorKind: isHumanId(authorId) ? 'human' : 'agent', meta: {} });
+  const who = actorName(context, asText(by) || humanId);
   const from = typeof at === 'number' ? ` from ${timeOrDayTime(at, context.zone, context.now)}` : '';
   return `${who} deleted their message${from}${seq === undefined ? '' : ` (#${seq})`}`;
 }

@@ -7,6 +7,7 @@ import { mainThread } from '../../../../common/threads.ts';
 import { sha256Hex } from '../../../../machine/encodings.ts';
 import { sampleTask } from '../../../../tests/support/sample-task.ts';
 import { testCompany } from '../../../../tests/support/test-company.ts';
+import { sample } from '../../../media/samples.test-support.ts';
 import { TasksRepo } from '../../../tasks/store/tasks-repo.ts';
 import { repairNotesOf } from '../../../turns/repair-notes.ts';
 import { storeLastFiles } from '../lines/publish-line.ts';
@@ -32,6 +33,26 @@ test('the files of a line that a crash kept from being stored are stored at the 
   expect(services.chats.message(line!.id)?.body).toContain('"fileId"');
   // At each start, the agent would be told again of a file that it has long sent anew.
   expect(repairNotesOf(services, ben, mainThread)).toEqual([]);
+});
+
+test('an agent hears which files its engine had handed over when the app stopped', async () => {
+  const { services, chat, heard, ben } = await testCompany();
+  const room = chat([ben]);
+  const files = [{ name: 'cake.png', dataBase64: sample('picture.png').toString('base64') }];
+  const post = () => services.chats.postAgentMessage(room, ben, undefined, { body: 'Here', files });
+  const created = heard('message.created');
+  const { id } = post();
+  await vi.waitFor(() => expect(created).toHaveLength(1));
+  expect(services.chats.message(id)?.attachments).toMatchObject([{ name: 'cake.png' }]);
+  storeLastFiles(services);
+  expect(repairNotesOf(services, ben, mainThread)).toEqual([]);
+
+  post();
+  storeLastFiles(services);
+  expect(repairNotesOf(services, ben, mainThread)).toEqual([
+    expect.stringContaining('"Here" went out without cake.png'),
+  ]);
+  await vi.waitFor(() => expect(created).toHaveLength(2));
 });
 
 test('a mini-app hands back fitting files up to its limit; what is refused or not kept is cleaned up', async () => {

@@ -1,4 +1,6 @@
 import { type Message, withFiles } from '../../../../common/records/message.ts';
+import { brief } from '../../../../common/text/cut-text.ts';
+import { listText } from '../../../../common/text/present-texts.ts';
 import { mainThread } from '../../../../common/threads.ts';
 import { guardedAsync } from '../../../../machine/log/log.ts';
 import { hasFileRefs } from '../../../media/block-file-refs.ts';
@@ -12,6 +14,32 @@ import type { Services } from '../../../services.ts';
 import { addRepairNotes } from '../../../turns/repair-notes.ts';
 import { threadOfTurn } from '../../../visibility/colleague-turn.ts';
 import { attachmentFileIds, reclaimFiles } from './line-files.ts';
+
+const handedNamespace = 'files.handed';
+
+/** With the line itself: what an engine hands over is in memory alone until it is stored. */
+export function noteHandedFiles(
+  { kv, clock }: Pick<Services, 'kv' | 'clock'>,
+  lineId: string,
+  files: HandedFile[],
+): void {
+  const names = files.map(({ name }) => name);
+  if (names.length > 0) kv.set(handedNamespace, lineId, names, clock.now());
+}
+
+/** After a crash: nobody else could tell the agent that its line went out without them. */
+export function tellOfLostFiles(services: Services): void {
+  for (const { key: lineId, value: names = [] } of services.kv.list<string[]>(handedNamespace)) {
+    const line = services.chats.message(lineId);
+    const note = `My message "${brief(line?.body ?? '', 60)}" went out without ${listText(names)}: Tamsel stopped before that was stored. If it is still wanted, I make it again.`;
+    if (line) addRepairNotes(services, line.authorId, threadOf(services, line), [note]);
+    services.kv.delete(handedNamespace, lineId);
+  }
+}
+
+function threadOf(services: Services, { runId }: Message): string {
+  return runId ? threadOfTurn(services, { runId }) : mainThread;
+}
 
 /** Stores the files an agent's line names or brings. Gives the line as it then stands, unless it was deleted meanwhile. */
 export async function importOutputs(
@@ -35,6 +63,7 @@ export async function importOutputs(
   for (const error of lacking) services.log.warn('engine file not stored', { messageId, error });
   const attachments = (await attempt(() => attachedForOthers(services, chatId, uploaded?.attachments ?? []))) ?? [];
 
+  services.kv.delete(handedNamespace, messageId);
   const line = services.chats.message(messageId);
   const unchanged = line?.body === body;
   if (!unchanged) reclaimFiles(services, () => rewritten?.files.map(({ id }) => id) ?? []);
@@ -48,9 +77,8 @@ export async function importOutputs(
     attachments: withFiles(line.attachments, attachments),
   };
   if (imported.body !== line.body || attachments.length > 0) services.chats.messageStore.update(imported);
-  const thread = runId ? threadOfTurn(services, { runId }) : mainThread;
   const missing =
     lacking.length > 0 ? [`My last message went out without some of its files. ${lacking.join(' ')}`] : [];
-  if (!isRepeat) addRepairNotes(services, agentId, thread, [...(rewritten?.notes ?? []), ...missing]);
+  if (!isRepeat) addRepairNotes(services, agentId, threadOf(services, line), [...(rewritten?.notes ?? []), ...missing]);
   return imported;
 }

@@ -13,7 +13,20 @@ import { postEditNote } from './post-status-line.ts';
 import { publishMessage } from './publish-line.ts';
 import { refuseWriter } from './refuse-writer.ts';
 
-export function editMessage(services: Services, line: Message, text: string, actor: string, pasted?: unknown): Message {
+export interface Edit {
+  /** What a person pasted into it, as `pastedIn` takes it. */
+  pasted?: unknown;
+  /** Who has put a secret's handle into the author's line. */
+  hiddenBy?: string;
+}
+
+export function editMessage(
+  services: Services,
+  line: Message,
+  text: string,
+  actor: string,
+  { pasted, hiddenBy = actor }: Edit = {},
+): Message {
   checkEditable(line, actor);
   if (line.authorKind === 'human') refuseWriter(services, line.conversationId, line);
   const body = line.authorKind === 'agent' && isWords(line) ? agentBody(services, line.runId, text) : text;
@@ -26,7 +39,7 @@ export function editMessage(services: Services, line: Message, text: string, act
     services.chats.messageStore.update(edited);
     publishMessage(services, edited, 'message.updated');
     reclaimFiles(services, () => messageFileIds(line).filter((id) => !messageFileIds(edited).includes(id)));
-    if (isPersonTextLine(line) || line.authorKind === 'agent') postEditNote(services, line, 'edited', actor);
+    if (isPersonTextLine(line) || line.authorKind === 'agent') postEditNote(services, line, 'edited', hiddenBy);
     services.db.afterCommit(() => services.delivery.namedAnew(edited, line));
   });
   return edited;

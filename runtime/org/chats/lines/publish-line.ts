@@ -12,7 +12,7 @@ import type { Services } from '../../../services.ts';
 import { askedInLine } from '../../../tasks/asks/asked-person.ts';
 import { holdsCompany } from '../../../visibility/partner.ts';
 import { unarchiveForLine } from '../archiving.ts';
-import { importOutputs } from '../files/import-outputs.ts';
+import { importOutputs, noteHandedFiles, tellOfLostFiles } from '../files/import-outputs.ts';
 
 const linesAfterCrash = 50;
 
@@ -41,6 +41,7 @@ export function publishLine(
     publishMessage(services, line, event, deliver);
     return;
   }
+  noteHandedFiles(services, line.id, files);
   services.db.afterCommit(() => {
     importOutputs(services, line, files, isRepeat)
       .then((imported) => imported && publishMessage(services, imported, event, deliver))
@@ -50,8 +51,9 @@ export function publishLine(
   });
 }
 
-/** Takes in the files of the last lines that a crash kept from being stored. */
+/** Takes in the files of the last lines that a crash kept from being stored, or tells their agents which are lost. */
 export function storeLastFiles(services: Services): void {
+  tellOfLostFiles(services);
   const lines = services.chats.messageStore.newest(linesAfterCrash);
   const since = (lines[0]?.createdAt ?? 0) - 10 * minuteMs;
   for (const line of lines) {

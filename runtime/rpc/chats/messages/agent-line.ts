@@ -6,6 +6,7 @@ import { is } from '../../../../common/fields/is.ts';
 import { type Params, rejectParam } from '../../../../common/fields/params.ts';
 import { isGiven } from '../../../../common/json.ts';
 import { messageMethods } from '../../../../common/methods/messages.ts';
+import { nameShownTo } from '../../../media/media-query.ts';
 import { sendWithTodos } from '../../../org/chat-blocks/block-todos.ts';
 import type { Services } from '../../../services.ts';
 import { isLiveAgentId } from '../../../visibility/member-ids.ts';
@@ -40,7 +41,12 @@ export async function postAgentLine(
     conversationId,
     authorId: agentId,
     body,
-    attachments: await readAttachments(services, conversationId, params.attachments),
+    attachments: await readAttachments(services, conversationId, params.attachments, {
+      fileOf(fileId) {
+        const file = services.files.get(fileId);
+        return file && { ...file, name: nameShownTo(services.db, fileId, agentId, conversationId) ?? file.name };
+      },
+    }),
     mentions: params.mentions,
     ...readLineLevel(params),
     replyTo,

@@ -19,8 +19,8 @@ const attachmentFields = {
 } satisfies Record<Exclude<keyof Attachment, AsStored>, unknown>;
 
 /**
- * What a caller attaches, as the readers of that chat get it; without one, as anybody would. With `fromStore`, names and
- * durations are the store's alone. `fileOf` is the store as the caller may use it.
+ * What a caller attaches, as the readers of that chat get it; without one, as anybody would. `fileOf` is the store as the
+ * caller may use it. With `fromStore`, names and durations are those that it gives.
  */
 export async function readAttachments(
   services: Services,

@@ -137,7 +137,9 @@ const editMessage = captureSecretsOnPost<'messages.edit'>(chatOfOwnLine, (params
   const { services, scope } = context;
   const why = callingAgentId(scope) && whyQuestionStays(services, services.chats.requireMessage(id), body);
   if (why) throw new OstrelError('conflict', why, { details: { messageId: id } });
-  return caller.message(services.chats.edit(id, body, actorOf(context, caller), maskWords(services, pasted)));
+  return caller.message(
+    services.chats.edit(id, body, actorOf(context, caller), { pasted: maskWords(services, pasted) }),
+  );
 });
 
 export const deleteMessage: Handler<'messages.delete'> = (params, context) => {

@@ -22,6 +22,7 @@ interface FromMessage {
  */
 export function secretsFromMessage(
   services: Pick<Services, 'secrets' | 'chats' | 'agents' | 'kv' | 'pcs'>,
+  by: string,
   messageId: string,
   marked?: string,
   as?: string,
@@ -38,7 +39,7 @@ export function secretsFromMessage(
       return { ids: [], known: alike.map((id) => ({ id, name: secrets.nameOf(id) ?? id })) };
     const is = as === 'new' || alike.includes(as ?? '') ? as : undefined;
     const { text, ids } = await storeFoundSecrets(services, message.body, candidates, message.conversationId, is);
-    if (text !== message.body) chats.edit(message.id, text, message.authorId);
+    if (text !== message.body) chats.edit(message.id, text, message.authorId, { hiddenBy: by });
     return { ids };
   });
 }

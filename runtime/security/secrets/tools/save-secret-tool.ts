@@ -172,7 +172,7 @@ function showHandleInMessage({ seq, chatId, value }: SaveArgs, id: string, conte
     checkChangeableMessage(context.services, message);
     const body = replaceWholeValue(message.body, value, secretHandle(id));
     if (body === message.body) return `Message #${seq} does not hold the value as a whole.`;
-    chats.edit(message.id, body, message.authorId);
+    chats.edit(message.id, body, message.authorId, { hiddenBy: context.agent.id });
     return `Message #${seq} shows the handle now.`;
   } catch (error) {
     return errorText(error);

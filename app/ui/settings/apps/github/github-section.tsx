@@ -76,7 +76,7 @@ export function GitHubSection() {
             'Sign in once – Tamsel and your agents can then work with your repositories, issues and pull requests'
           }
         >
-          {maySignIn && (
+          {maySignIn && !view.noApp && (
             <Button busy={busy} onClick={() => run(startGitHubSignIn, 'GitHub sign-in did not start')}>
               Sign in
             </Button>

@@ -17,11 +17,13 @@ import { useLoad } from '../../../controls/hooks/use-load.ts';
 import { Rows } from '../../../controls/layout/rows.tsx';
 import { SettingsRow } from '../../../controls/layout/settings-row.tsx';
 import { showToast } from '../../../controls/notices/toasts.ts';
+import { listIfOffered } from '../../../data/load/load-initial-data.ts';
 import { accountList } from '../../../data/models.ts';
 import { liveRuns } from '../../../data/organisation.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import { canCall } from '../../../foundation/link/session.ts';
 import { pageNow } from '../../../foundation/minute-clock.ts';
+import { ListState } from '../../list-state.tsx';
 import { AccountRow } from '../account-row/account-row.tsx';
 import { askToRemove } from '../accounts/account-actions.ts';
 import { accountIcon, notAnsweringText, stateLabel, stateTone } from '../accounts/account-state.ts';
@@ -39,6 +41,7 @@ import { useDetection } from './use-detection.ts';
 export function ModelSetupList({ connections = false }: { connections?: boolean }) {
   const detection = useDetection();
   const running = useRunningAccounts();
+  const unread = useUnreadAccounts();
   const [form, setForm] = useState<OpenForm>();
   const buttons = useRef<HTMLDivElement>(null);
   const { report, scanned } = detection;
@@ -88,6 +91,7 @@ export function ModelSetupList({ connections = false }: { connections?: boolean 
   return (
     <div class="stack">
       <Rows>
+        <ListState loading={false} error={unread} />
         {cliProviders.map((provider) => (
           <PlanRows
             key={provider}
@@ -140,6 +144,14 @@ function firstDraft(kind: OpenForm['kind'], report: DetectionReport | undefined)
       isLocalProvider(provider) && !accountList.value.some((account) => account.baseUrl === baseUrl),
   );
   return newDraft(unused?.provider ?? 'ollama', unused?.baseUrl);
+}
+
+/** Why there are no accounts to show: the page begins without them when they can't be read. */
+function useUnreadAccounts(): string | undefined {
+  const { error } = useLoad(async () => {
+    if (accountList.peek().length === 0) accountList.value = await listIfOffered('accounts.list');
+  }, []);
+  return accountList.value.length === 0 ? error : undefined;
 }
 
 /** By account id, how many turns run on it now. */

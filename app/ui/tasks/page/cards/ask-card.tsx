@@ -5,7 +5,7 @@ import { isRequest } from '../../../../../common/records/is-request.ts';
 import { AgentAvatar } from '../../../controls/avatars/agent-avatar.tsx';
 import { classes } from '../../../controls/classes.ts';
 import { Card } from '../../../controls/layout/card.tsx';
-import { InlineMarkdown } from '../../../controls/markdown/markdown-view.tsx';
+import { MarkdownView } from '../../../controls/markdown/markdown-view.tsx';
 import { softBreaks } from '../../../controls/soft-breaks.tsx';
 import { chatsById } from '../../../data/chats/chat-store.ts';
 import { chatTitle } from '../../../data/chats/chat-title.ts';
@@ -117,7 +117,7 @@ function AskContext({ text, whole }: { text: string; whole: boolean }) {
   return (
     <>
       <small ref={box} class={classes('context', !unfolded && 'folded')}>
-        <InlineMarkdown text={text} />
+        <MarkdownView text={text} />
       </small>
       {overflows && (
         <button type="button" class="link touch-target" aria-expanded={unfolded} onClick={() => setUnfolded(!unfolded)}>
