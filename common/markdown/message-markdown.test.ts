@@ -37,3 +37,10 @@ test.each(['_', '*', '_a__', '<', '[', 'a@', 'a  \n'])(
     expect(messageMarkdown.parseInline(`${line}x`)).toBe(`${line.replaceAll('<', '&lt;')}x`);
   },
 );
+
+test('a task is known behind a sign, also right after a word that ends like it', () => {
+  expect(['vv1.1.5', '(1.1.5'].map((text) => messageMarkdown.parseInline(text))).toEqual([
+    'vv1.1.5',
+    '(<span data-task="1.1.5">1.1.5</span>',
+  ]);
+});

@@ -9,12 +9,14 @@ export const embeddedPicture = /^data:image\/(?:png|jpe?g|gif|webp);/i;
 const maxLooks = 100_000_000;
 
 const taskRefHere = new RegExp(`^(?:${taskRefPattern.source})`, 'u');
+const nextTaskRef = nextStart((text) => text.search(taskRefPattern));
 
 /** A task's number is no part of a longer word or number; the lexer has cut off what stands before it. */
 const taskRef: TokenizerAndRendererExtension = {
   name: 'taskRef',
   level: 'inline',
-  start: nextStart((text) => text.search(taskRefPattern)),
+  // The text that was searched last may end alike, behind a letter that makes it no number.
+  start: (text) => (taskRefHere.test(text) ? 0 : nextTaskRef(text)),
   tokenizer(text, before) {
     const raw = this.lexer.state.inLink ? undefined : taskRefHere.exec(text)?.[0];
     const last = before.at(-1);

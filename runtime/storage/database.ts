@@ -1,3 +1,4 @@
+import { open } from 'node:fs/promises';
 import Sqlite from 'better-sqlite3';
 import type { Row } from '../../common/columns.ts';
 import { asNumber, tryParseJson } from '../../common/json.ts';
@@ -169,6 +170,21 @@ export class Database {
       this.raw.pragma('synchronous = NORMAL');
     }
     this.#onDisk = this.writes;
+  }
+
+  /** As `toDisk`, for whoever can wait: a busy disk takes seconds, in which all others go on. */
+  async onDisk(): Promise<void> {
+    const { writes } = this;
+    if (this.#onDisk >= writes || this.raw.memory) return;
+    // What is committed stands in this file, or has come from there to the disk already.
+    const log = await open(`${this.raw.name}-wal`, 'r+').catch(() => undefined);
+    if (!log) return this.toDisk();
+    try {
+      await log.datasync();
+    } finally {
+      await log.close();
+    }
+    this.#onDisk = Math.max(this.#onDisk, writes);
   }
 
   close(): void {

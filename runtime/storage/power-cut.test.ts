@@ -8,11 +8,15 @@ import { addProbe } from '../tools/tools.test-support.ts';
 
 /** Reads the data file as a power cut may leave it: all that came after the last wait for the disk is lost. */
 function cutPower({ db }: Pick<Services, 'db'>) {
-  const toDisk = db.toDisk.bind(db);
+  const [toDisk, onDisk] = [db.toDisk.bind(db), db.onDisk.bind(db)];
   let left = db.raw.serialize();
   vi.spyOn(db, 'toDisk').mockImplementation(() => {
     toDisk();
     if (!db.inTransaction) left = db.raw.serialize();
+  });
+  vi.spyOn(db, 'onDisk').mockImplementation(async () => {
+    await onDisk();
+    left = db.raw.serialize();
   });
   return (sql: string) => {
     // A file without a write-ahead log.

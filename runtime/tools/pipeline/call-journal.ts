@@ -51,7 +51,21 @@ export class CallJournal {
    * Written before the tool runs: a crash then leaves an outside effect pending, which start-up turns to unknown. Where that
    * cannot be kept, it throws, or the step would be taken again.
    */
-  start(effect?: ToolEffect): void {
+  async start(effect: ToolEffect): Promise<void> {
+    const itemId = this.#begin(effect);
+    if (!effect.external) return;
+    this.#pendingItemId = itemId;
+    try {
+      if (!itemId) throw this.#failure;
+      await this.context.services.db.onDisk();
+    } catch (error) {
+      const trouble = pcTroubleBehind(error);
+      const why = trouble ? pcTroubleText(trouble) : errorText(error);
+      throw new OstrelError('unavailable', `Not done: it could not be noted first, and might be done twice. ${why}`);
+    }
+  }
+
+  #begin(effect?: ToolEffect): string | undefined {
     const { context, tool } = this;
     const args = this.args && withoutHidden(this.args, tool);
     const shown = attempt(() =>
@@ -66,22 +80,13 @@ export class CallJournal {
       idemKey: callKey(context),
     });
     this.#started = true;
-    if (!effect?.external) return;
-    this.#pendingItemId = itemId;
-    try {
-      if (!itemId) throw this.#failure;
-      context.services.db.toDisk();
-    } catch (error) {
-      const trouble = pcTroubleBehind(error);
-      const why = trouble ? pcTroubleText(trouble) : errorText(error);
-      throw new OstrelError('unavailable', `Not done: it could not be noted first, and might be done twice. ${why}`);
-    }
+    return itemId;
   }
 
   /** The result is masked already. A call that was refused before it started gets its first item here. */
   end(result: ToolCallResult): void {
     const { context } = this;
-    if (!this.#started) this.start();
+    if (!this.#started) this.#begin();
     const output = result.whole ? resultText(result) : cutText(resultText(result), maxOutputChars);
     const summary = brief(firstChars(output, 2 * maxSummaryChars), maxSummaryChars);
     const data: JsonObject = dropUndefined({

@@ -117,7 +117,8 @@ async function runSteps(call: ToolCall, journal: CallJournal): Promise<ToolCallR
     context.deviceId = pc.id;
     const effect = describeStep(tool, args, context);
     const passed = await ask(effect, pc.name);
-    journal.start({ ...effect, external: true });
+    await journal.start({ ...effect, external: true });
+    refuseStopped(context);
     call.onRun();
     return withLine(await callOnOtherPc(pc, name, { ...args, waitFor }, passed, context), leftOut);
   }
@@ -130,8 +131,9 @@ async function runSteps(call: ToolCall, journal: CallJournal): Promise<ToolCallR
   const { note, yes, requireSame } = await ask(effect);
 
   const waitAfter = wait && (await waitAfterStep(wait, tool, args, context));
+  await journal.start(effect);
+  refuseStopped(context);
   requireSame?.();
-  journal.start(effect);
   call.onRun();
   const output = await runTool(tool, args, Object.assign(tool.waits ? call.waiting() : context, { yes }));
   return [await waitAfter?.(output, call.waiting()), leftOut, note].reduce(withLine, output);
@@ -177,10 +179,15 @@ function failureResult(error: unknown): ToolCallResult {
 
 /** The turn may have lost the agent or the order meanwhile. `changes`: what it had heard of as the call came. */
 async function refuseOnceOver(context: ToolContext, changes: number): Promise<void> {
-  const { services, runId, signal } = context;
-  if (!(await services.turns.mayStep(runId)) || signal.aborted) refuse(stoppedBeforeCall);
+  const { services, runId } = context;
+  if (!(await services.turns.mayStep(runId))) refuse(stoppedBeforeCall);
+  refuseStopped(context);
   refuseUnheard(context);
   if (services.turns.changesHeard(runId) !== changes) refuse(changedBeforeCall);
+}
+
+function refuseStopped({ signal }: ToolContext): void {
+  if (signal.aborted) refuse(stoppedBeforeCall);
 }
 
 /** The model asked for the step before it could know. */
