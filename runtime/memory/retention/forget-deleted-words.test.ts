@@ -20,9 +20,9 @@ test('no word of a deleted or edited text stays in the search index, also when t
   const [edited, deleted] = ['wombat', 'quokka'].map((word) => say(room, `The ${word} knows`, { deliver: false }).id);
   const { id } = tasks.create({ title: 'Feed the numbat', createdBy: humanId, assigneeKind: 'human' });
 
-  const stop = forgetDeletedWords(services);
+  // As a kill does right after the edit.
+  forgetDeletedWords(services)();
   chats.edit(edited!, 'Nobody knows', humanId);
-  stop();
   expect(services.kv.has('search', 'deleted-words')).toBe(true);
   forgetDeletedWords(services);
   chats.removeMessage(deleted!, humanId);
