@@ -127,6 +127,8 @@ describe('an app', () => {
       if (played.calls.length <= 2) throw new McpAuthRequired(401);
       return text('done');
     };
+    // Both reach the app before it has answered one.
+    vi.spyOn(services.db, 'onDisk').mockResolvedValue();
     const results = await Promise.all([call('app.tasks.add'), call('app.tasks.add')]);
     expect([results.map(({ isError }) => isError), played.calls.length]).toEqual([[false, false], 4]);
     expect(played.invalidated).toEqual(['tasks']);

@@ -1,9 +1,9 @@
-import { open } from 'node:fs/promises';
 import Sqlite from 'better-sqlite3';
 import type { Row } from '../../common/columns.ts';
 import { asNumber, tryParseJson } from '../../common/json.ts';
 import { noteHeldFiles } from '../../machine/files/held-files.ts';
 import { isDamage } from './data-file/damage.ts';
+import { logToDisk } from './data-file/log-to-disk.ts';
 
 export type SqlValue = string | number | bigint | Uint8Array | null;
 /** A list binds `?` in order, an object binds named parameters. */
@@ -176,15 +176,8 @@ export class Database {
   async onDisk(): Promise<void> {
     const { writes } = this;
     if (this.#onDisk >= writes || this.raw.memory) return;
-    // What is committed stands in this file, or has come from there to the disk already.
-    const log = await open(`${this.raw.name}-wal`, 'r+').catch(() => undefined);
-    if (!log) return this.toDisk();
-    try {
-      await log.datasync();
-    } finally {
-      await log.close();
-    }
-    this.#onDisk = Math.max(this.#onDisk, writes);
+    if (await logToDisk(this.raw.name)) this.#onDisk = Math.max(this.#onDisk, writes);
+    else this.toDisk();
   }
 
   close(): void {

@@ -75,3 +75,15 @@ test('a step outside begins only once its record outlasts a power cut, or it wou
   expect((await call('probe.run')).text).toContain('Not done: it could not be noted first');
   expect(recorded).toBe('not begun');
 });
+
+test('while a step outside waits for a busy disk, others go on, and a stop keeps it from beginning', async () => {
+  const { services, mara } = await testCompany();
+  const run = vi.fn();
+  addProbe(services, { describe: () => ({ summary: 'Pay', reversible: false, external: true }), run });
+  const call = toolsOf(services, mara);
+  const held = vi.spyOn(services.db, 'toDisk');
+  vi.spyOn(services.db, 'onDisk').mockImplementation(async () => call.stop());
+  expect((await call('probe.run')).text).toContain('this call did not run');
+  expect(run).not.toHaveBeenCalled();
+  expect(held).not.toHaveBeenCalled();
+});

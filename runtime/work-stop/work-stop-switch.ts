@@ -239,13 +239,14 @@ export class WorkStopSwitch {
     this.#changed();
     try {
       kv.set(...stopPlace, this.#stop, at);
-      // Somebody in a fright pulls the plug, too.
-      db.toDisk();
     } finally {
       log.info(logged, { runs, from: from ?? 'this PC' });
+      // Somebody in a fright pulls the plug, too. What keeps the disk busy may be a command that is yet to end.
+      const kept = guardedAsync(log, 'the stop is not on the disk yet', () => db.onDisk());
       await Promise.all(endings);
       await end(commands);
       this.#announce();
+      await kept;
     }
   }
 

@@ -117,9 +117,11 @@ export class CompanyJoining {
 
   /** Goes on where the last runtime was cut off. */
   async resume(): Promise<void> {
-    const { kv, host } = this.parts.services;
+    const { kv, host, workStop } = this.parts.services;
     const noted = kv.get(...joiningPlace);
     if (typeof noted !== 'string') return;
+    // The company has put it out since, or its person has left.
+    if (workStop.isRemoved) return this.#forget();
     const { answer, from: told, personName } = asObject(tryParseJson(await host.decrypt(Buffer.from(noted, 'base64'))));
     const from = readDeviceInfo(told);
     if (!from) return;

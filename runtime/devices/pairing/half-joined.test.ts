@@ -119,6 +119,19 @@ test.each(['went down', 'had a full disk'])(
   },
 );
 
+test('a PC that could not end its joining, and was removed since, does not go on with it', async () => {
+  const { home, laptop, answer } = await accepted();
+  const { services, island } = laptop;
+  const joinedCompany = vi.fn();
+  const joining = new CompanyJoining({ services, island, joinedCompany });
+  const full = vi.spyOn(island.signed, 'keepRow').mockImplementation(() => expect.fail('The disk is full'));
+  await expect(joining.offer({ answer, from: home.info }).take()).rejects.toThrow('full');
+  full.mockRestore();
+  await services.workStop.remove();
+  await joining.resume();
+  expect(joinedCompany).not.toHaveBeenCalled();
+});
+
 test.each(['join', 'take'] as const)(
   'what a partner had stays theirs, once, when their PC goes down while it joins: %s',
   async (step) => {

@@ -101,7 +101,7 @@ export class SecretFiles {
   async #pass(): Promise<Counts> {
     const { secrets, log } = this.services;
     // What was saved may be nowhere else any more.
-    secrets.options.db.toDisk();
+    await secrets.options.db.onDisk();
     const counts = { written: 0, same: 0, taken: 0, problem: 0, missing: 0, skipped: 0 };
     let catalog = await inTurns(catalogInTurns(secrets));
     const inVault = [...catalog.values()].map(({ route }) => route);

@@ -48,7 +48,7 @@ export const importSecretsTool = defineTool({
     const text = readExport(path);
     const options = { fileName: basename(path), now: services.clock.now(), createdBy: agent.id };
     const summary = await importSecrets(services.secrets, text, options);
-    services.db.toDisk();
+    await services.db.onDisk();
     const file = importFileOutcome(path, summary, hindrance(context, path, text));
     return dropUndefined({
       ok: true,
