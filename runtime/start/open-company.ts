@@ -6,6 +6,7 @@ import { keepDefaultChats } from '../org/chats/direct/default-chats.ts';
 import { queueFeedTasks } from '../prompts/feed/queue-feed-tasks.ts';
 import { watchFirstAnswer } from '../prompts/onboarding/watch-first-answer.ts';
 import { followMovedFolders } from '../security/follow-moved-folders.ts';
+import { reviewCutOffImport } from '../security/secrets/import/import-review.ts';
 import { watchGitHubSignIn } from '../server/github/hand-over-apps.ts';
 import { startStarPrompt } from '../server/github/star-prompt.ts';
 import { installFollowUp, wakeInstaller } from '../server/notices/install-follow-up.ts';
@@ -45,6 +46,7 @@ export function openCompany(services: Services, { version, fakeEngine, leftOpen,
   askAfterRestore(services);
   void guardedAsync(services.log, 'replaced data not deleted', () => deleteSpareCopies(services.paths.data));
   askAfterLostKey(services);
+  guarded(services.log, 'import review not given', () => reviewCutOffImport(services));
   void removeLeavingAccounts(services);
   onStop(services.ownership.start());
 }

@@ -50,13 +50,17 @@ export class Blobs {
     }
   }
 
-  /** Takes the blob away at once. Freeing a large file takes time, so that follows, or is left to the sweep. */
-  discard(id: string): void {
-    const part = this.#newPartPath();
+  /**
+   * Takes the blob away while `forget` has its record go, and puts it back when that fails. Freeing a large file takes time, so
+   * that follows, or is left to the sweep.
+   */
+  discard(id: string, forget: () => void): void {
+    const [path, part] = [this.path(id), this.#newPartPath()];
+    const isThere = moveIfThere(path, part);
     try {
-      renameSync(this.path(id), part);
+      forget();
     } catch (error) {
-      if (systemErrorCode(error) === 'ENOENT') return;
+      if (isThere) renameSync(part, path);
       throw error;
     }
     rm(part, { force: true }).catch(() => {});
@@ -76,6 +80,16 @@ export class Blobs {
       // Windows does not replace a file that a writer of the same content has just put there.
       if (!(await this.has(content))) throw error;
     }
+  }
+}
+
+function moveIfThere(from: string, to: string): boolean {
+  try {
+    renameSync(from, to);
+    return true;
+  } catch (error) {
+    if (systemErrorCode(error) === 'ENOENT') return false;
+    throw error;
   }
 }
 

@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { readdirSync, truncateSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setImmediate as nextRound } from 'node:timers/promises';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { mebibyte } from '../../../common/sizes.ts';
 import { sha256Hex } from '../../../machine/encodings.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
@@ -41,6 +41,19 @@ test('a removal at any moment of a write leaves the written file whole', async (
     for (; !done; await nextRound()) expect(files.remove(id)).toBe(false);
     expect(await files.read((await writing).id)).toEqual(bytes);
   }
+});
+
+test('a file whose removal finds the disk full stays whole', async () => {
+  const { files, db } = await testServices();
+  const { id } = await files.put(Buffer.from('kept'));
+  const run = db.run.bind(db);
+  vi.spyOn(db, 'run').mockImplementation((sql, params) => {
+    if (sql === 'COMMIT') throw Object.assign(new Error(), { code: 'SQLITE_FULL' });
+    return run(sql, params);
+  });
+  expect(() => files.remove(id)).toThrow(expect.objectContaining({ code: 'SQLITE_FULL' }));
+  vi.restoreAllMocks();
+  expect(String(await files.read(id))).toBe('kept');
 });
 
 test("the library's search tries all keywords, any of them, and then the very text", async () => {

@@ -147,24 +147,28 @@ export class FileStore {
     }
   }
 
-  /** Never waits, so that nothing can begin to use the file between the decision to remove it and its end. */
+  /**
+   * False while the file is being stored. Never waits, so that nothing can begin to use it between the decision to remove it
+   * and its end.
+   */
   remove(id: string): boolean {
     if (!isFileId(id) || [...this.#writing].some((content) => content.id === id)) return false;
-    const { db, log } = this.options;
-    const removal = () => {
-      const media = new MediaRepo(db);
-      const preview = media.previewOf(id);
-      media.remove(id);
-      this.#rows.remove(id);
-      // A message may show the preview by itself.
-      if (preview && preview !== id) this.reclaim([preview]);
-      if (this.#keepers > 0) this.reclaim([id]);
-      else this.#blobs.discard(id);
-      this.#storedAt.delete(id);
-      db.afterCommit(() => this.options.removed?.(id));
-      return true;
-    };
-    return guarded(log, 'file not removed', () => db.tx(removal), { id }) ?? false;
+    const { db, log, removed } = this.options;
+    const forget = () =>
+      db.tx(() => {
+        const media = new MediaRepo(db);
+        const preview = media.previewOf(id);
+        media.remove(id);
+        this.#rows.remove(id);
+        // A message may show the preview by itself.
+        if (preview && preview !== id) this.reclaim([preview]);
+        if (this.#keepers > 0) this.reclaim([id]);
+        db.afterCommit(() => guarded(log, 'copies of a removed file not forgotten', () => removed?.(id), { id }));
+      });
+    if (this.#keepers > 0) forget();
+    else this.#blobs.discard(id, forget);
+    this.#storedAt.delete(id);
+    return true;
   }
 
   /** Queues files for deletion once nothing uses them. Whoever drops a reference calls this: nothing else frees them. */

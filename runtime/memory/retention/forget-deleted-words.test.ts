@@ -20,10 +20,14 @@ test('no word of a deleted or edited text stays in the search index, also when t
   const [edited, deleted] = ['wombat', 'quokka'].map((word) => say(room, `The ${word} knows`, { deliver: false }).id);
   const { id } = tasks.create({ title: 'Feed the numbat', createdBy: humanId, assigneeKind: 'human' });
 
+  const isNoted = () => services.kv.has('search', 'deleted-words');
   const stop = forgetDeletedWords(services);
-  chats.edit(edited!, 'Nobody knows', humanId);
+  // Together with the edit, or a kill right after it would leave the word there.
+  db.tx(() => {
+    chats.edit(edited!, 'Nobody knows', humanId);
+    expect(isNoted()).toBe(true);
+  });
   stop();
-  expect(services.kv.has('search', 'deleted-words')).toBe(true);
   forgetDeletedWords(services);
   chats.removeMessage(deleted!, humanId);
   tasks.remove(id, humanId);
@@ -33,7 +37,7 @@ test('no word of a deleted or edited text stays in the search index, also when t
     ['tasks_fts_data'],
   ]);
   await vi.advanceTimersByTimeAsync(2 * minuteMs);
-  await expect.poll(() => services.kv.has('search', 'deleted-words')).toBe(false);
+  await expect.poll(isNoted).toBe(false);
   expect(['wombat', 'quokka', 'numbat'].map(kept)).toEqual([[], [], []]);
   expect(chats.search('number7').length).toBeGreaterThan(0);
 });

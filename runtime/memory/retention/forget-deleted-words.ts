@@ -21,34 +21,46 @@ type Needs = Pick<Services, 'db' | 'kv' | 'clock' | 'bus' | 'log'>;
  * soon after something was deleted or edited, also when the runtime ended before, and gives the disk back what that took.
  */
 export function forgetDeletedWords(services: Needs): () => void {
-  const { kv, clock, bus, log } = services;
+  const { db, kv, bus, log } = services;
+  markDeletedWords(db);
   let timer: unknown;
   const forget = async () => {
     timer = undefined;
-    await mergeIndexes(services.db);
-    if (!services.db.isOpen) return;
+    await mergeIndexes(db);
+    if (!db.isOpen) return;
     emptyWriteAheadLog(services);
-    await giveBackSpace(services.db);
-    if (!services.db.isOpen) return;
+    await giveBackSpace(db);
+    if (!db.isOpen) return;
     if (timer === undefined) kv.delete(...due);
   };
   const forgetLater = () => {
     timer ??= unrefTimers.set(() => void guardedAsync(log, 'words of deleted texts not forgotten', forget), waitMs);
   };
-  const note = () => {
-    if (timer === undefined) kv.set(...due, true, clock.now());
-    forgetLater();
-  };
   if (kv.has(...due)) forgetLater();
   const stops = [
-    bus.on('message.removed', note),
-    bus.on('message.updated', ({ editedAt }) => editedAt !== undefined && note()),
-    bus.on('task.removed', note),
+    bus.on('message.removed', forgetLater),
+    bus.on('message.updated', ({ editedAt }) => editedAt !== undefined && forgetLater()),
+    bus.on('task.removed', forgetLater),
   ];
   return () => {
     for (const stop of stops) stop();
     unrefTimers.clear(timer);
   };
+}
+
+/** In the transaction of each deletion itself, so that none is missed, however the runtime ends. */
+function markDeletedWords(db: Database): void {
+  const [ns, key] = due;
+  const changes = {
+    message: 'DELETE ON main.messages',
+    task: 'DELETE ON main.tasks',
+    edit: 'UPDATE OF edited_at ON main.messages WHEN NEW.edited_at IS NOT OLD.edited_at',
+  };
+  const triggers = Object.entries(changes).map(
+    ([name, change]) => `CREATE TEMP TRIGGER IF NOT EXISTS deleted_words_${name} AFTER ${change} BEGIN
+      INSERT INTO kv (ns, key, value, updated_at) VALUES ('${ns}', '${key}', 'true', 0) ON CONFLICT DO NOTHING; END;`,
+  );
+  db.exec(triggers.join('\n'));
 }
 
 async function mergeIndexes(db: Database): Promise<void> {

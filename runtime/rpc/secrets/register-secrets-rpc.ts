@@ -6,15 +6,13 @@ import { secretMethods } from '../../../common/methods/secrets.ts';
 import type { FillChoice, Listed, SecretFacts } from '../../../common/records/secret.ts';
 import { callingAgentId } from '../../../common/rpc.ts';
 import type { SecretUse } from '../../../common/secrets/secret-uses.ts';
-import { guarded } from '../../../machine/log/log.ts';
 import { registrableDomain } from '../../net/sites.ts';
 import { exportsPasswords } from '../../security/agent-need.ts';
 import { captureSecret } from '../../security/secrets/capture/capture-secret.ts';
 import { secretsFromMessage } from '../../security/secrets/capture/secrets-from-message.ts';
 import { entryNames } from '../../security/secrets/entry-names.ts';
 import { exportSecrets } from '../../security/secrets/export/export-secrets.ts';
-import { addImportReviewTask } from '../../security/secrets/import/import-review.ts';
-import { importSecrets } from '../../security/secrets/import/import-secrets.ts';
+import { importAndReview } from '../../security/secrets/import/import-review.ts';
 import { usesOfSecrets } from '../../security/secrets/uses-of-secrets.ts';
 import type { Services } from '../../services.ts';
 import { signerOfCall } from '../callers/who-calls.ts';
@@ -33,10 +31,8 @@ const getInputLog: Handler<'secrets.inputLog'> = ({ id }, { services }) => servi
 
 const approveInput: Handler<'secrets.inputApprove'> = ({ id }, { services }) => services.secrets.inputLog(id, true);
 
-const importSecretsText: Handler<'secrets.import'> = async ({ text, fileName }, { services }) => {
-  const summary = await importSecrets(services.secrets, text, { fileName, now: services.clock.now() });
-  return guarded(services.log, 'import review not given', () => addImportReviewTask(services, summary)) ?? summary;
-};
+const importSecretsText: Handler<'secrets.import'> = ({ text, fileName }, { services }) =>
+  importAndReview(services, text, fileName);
 
 const exportSecretsFile: Handler<'secrets.export'> = ({ ids }, { services, scope }) => {
   const byAgent = callingAgentId(scope) !== undefined;

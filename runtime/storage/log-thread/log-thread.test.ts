@@ -2,7 +2,7 @@ import { copyFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { bundledWorker } from '../../../tests/support/bundled-worker.ts';
 import { databaseAt } from '../../../tests/support/database-at.ts';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
@@ -51,4 +51,12 @@ test('whoever replaces the file after it was closed finds nobody at it', async (
   copyFileSync(empty, file);
   await sleep(500);
   expect([rowsIn(file), new Database(file).get('PRAGMA integrity_check')]).toEqual([0, { integrity_check: 'ok' }]);
+});
+
+test('what was written is on the disk within seconds, without anybody asking', async () => {
+  const { db, kv } = await filledCompany();
+  const onDisk = vi.spyOn(db, 'onDisk');
+  kv.set('a', 'line', 'Hello', 0);
+  await expect.poll(() => onDisk.mock.settledResults[0]?.type, { timeout: 5000 }).toBe('fulfilled');
+  db.close();
 });

@@ -32,6 +32,8 @@ class LogThread {
   readonly #timer = setInterval(() => this.#look(), lookMs).unref();
   #worker?: Worker;
   #isAtWork = false;
+  #isWithoutWorker = false;
+  #isSyncing = false;
   #keptBytes = fullBytes;
   #keptWrites = 0;
 
@@ -52,11 +54,21 @@ class LogThread {
   }
 
   #look(): void {
-    if (this.#isAtWork || (this.#logBytes() <= this.#keptBytes && this.db.writes < this.#keptWrites + manyWrites))
-      return;
+    void this.#toDisk();
+    if (this.#isWithoutWorker || this.#isAtWork) return;
+    if (this.#logBytes() <= this.#keptBytes && this.db.writes < this.#keptWrites + manyWrites) return;
     this.#isAtWork = true;
     this.#worker ??= this.#start();
     this.#worker.postMessage('put away');
+  }
+
+  /** The system itself may wait for half a minute, and a power cut would take all of that back. */
+  async #toDisk(): Promise<void> {
+    if (this.#isSyncing) return;
+    this.#isSyncing = true;
+    // Whoever needs to know that it is there asks `toDisk` or `onDisk`.
+    await this.db.onDisk().catch(() => {});
+    this.#isSyncing = false;
   }
 
   /** What was written meanwhile is little. Until it is put away too, the log begins nowhere anew, and grows. */
@@ -89,7 +101,7 @@ class LogThread {
   }
 
   #giveUp(): void {
-    clearInterval(this.#timer);
+    this.#isWithoutWorker = true;
     this.#allow(pages.alone);
   }
 

@@ -83,6 +83,11 @@ test('a chat hears of a planned message without its words, and no more once it i
   const { id } = post({ at: clock.now() + hourMs });
   const bodies = () => chats.messages(chatId).map(({ body }) => body);
   expect(bodies()).toEqual(['Scheduled · a message']);
+  vi.spyOn(chats, 'removeMessage').mockImplementationOnce(() => {
+    throw new Error('The disk is full.');
+  });
+  expect(() => scheduler.remove(id)).toThrow('The disk is full.');
+  expect(scheduler.get(id)).toBeDefined();
   scheduler.remove(id);
   expect(bodies()).toEqual([]);
   post({ everyMs: dayMs });

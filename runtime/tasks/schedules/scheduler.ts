@@ -59,9 +59,11 @@ export class Scheduler extends SchedulerLoop {
       throw new OstrelError('conflict', 'Too many active schedules for this agent.');
     }
     const schedule = { id: newRecordId(db, 'sch', draft.createdAt, draft.ownerId), ...draft };
-    this.store.insert(schedule);
-    const shown = publishSchedule(this.services, this.store, schedule);
-    this.#postCreatedLine(schedule);
+    const shown = db.tx(() => {
+      this.store.insert(schedule);
+      this.#postCreatedLine(schedule);
+      return publishSchedule(this.services, this.store, schedule);
+    });
     this.arm();
     return shown;
   }
@@ -94,9 +96,12 @@ export class Scheduler extends SchedulerLoop {
   remove(id: string): void {
     const { db, bus } = this.services;
     const schedule = this.store.get(id);
-    if (!schedule || !this.store.delete(id)) return;
-    this.#takeBackCreatedLine(schedule);
-    db.afterCommit(() => bus.emit('schedule.removed', { id }));
+    if (!schedule) return;
+    db.tx(() => {
+      this.store.delete(id);
+      this.#takeBackCreatedLine(schedule);
+      db.afterCommit(() => bus.emit('schedule.removed', { id }));
+    });
     this.arm();
   }
 
@@ -132,9 +137,8 @@ export class Scheduler extends SchedulerLoop {
   }
 
   #takeBackCreatedLine({ id, kind, conversationId }: Schedule): void {
-    const { chats, log } = this.services;
+    const { chats } = this.services;
     const line = kind === 'message' && conversationId ? chats.messageStore.planRow(conversationId, id) : undefined;
-    const takeBack = () => line && chats.removeMessage(line.id, systemId);
-    guarded(log, 'schedule status line not taken back', takeBack, { scheduleId: id });
+    if (line) chats.removeMessage(line.id, systemId);
   }
 }

@@ -1,21 +1,30 @@
 import { systemId } from '../../../../common/ids.ts';
 import type { ImportSummary } from '../../../../common/records/secret.ts';
 import { countOf } from '../../../../common/text/cut-text.ts';
+import { guarded } from '../../../../machine/log/log.ts';
 import { ownTopManager } from '../../../org/agents/own-agents.ts';
 import type { Services } from '../../../services.ts';
 import { ownersWords } from '../../../visibility/whose-words.ts';
-import { differsTag } from './imported-entry.ts';
+import { importSecrets } from './import-secrets.ts';
+import { differsTag, ownDescription } from './imported-entry.ts';
 
-export function newEntryCount({ added, cards, keys }: ImportSummary): number {
+/** Since when an import by the person has been under way. */
+const unsorted = ['secrets', 'unsorted-import'] as const;
+const importTag = /^imported from (.+) \S+$/;
+
+type ReviewNeeds = Pick<Services, 'db' | 'kv' | 'agents' | 'wakes' | 'tasks'>;
+type NewEntries = Pick<ImportSummary, 'format' | 'tag' | 'added' | 'cards' | 'keys' | 'differing' | 'described'>;
+
+export function newEntryCount({ added, cards, keys }: NewEntries): number {
   return added + cards + keys;
 }
 
-export function undescribedCount(summary: ImportSummary): number {
+export function undescribedCount(summary: NewEntries): number {
   return newEntryCount(summary) - (summary.described ?? 0);
 }
 
 /** An agent's plan for naming, describing and checking what was imported. */
-export function importReviewText(summary: ImportSummary): string {
+export function importReviewText(summary: NewEntries): string {
   const { format, tag, described, differing, added } = summary;
   return [
     `The person imported ${countOf(newEntryCount(summary), 'entry', 'entries')} from ${format} into the secrets catalog. I list them with secrets.list and the query "${tag}", in batches. I never see a value, and use each field by its handle.`,
@@ -34,19 +43,60 @@ export function importReviewText(summary: ImportSummary): string {
     .join('\n');
 }
 
-/** Gives the top manager the sorting of what the person imported. */
-export function addImportReviewTask(
-  services: Pick<Services, 'db' | 'agents' | 'wakes' | 'tasks'>,
-  summary: ImportSummary,
-): ImportSummary {
-  const count = undescribedCount(summary);
-  const manager = ownTopManager(services);
-  if (count === 0 || !manager) return summary;
-  const origin = { source: 'secrets-import', label: `Import from ${summary.format}` };
-  return services.db.tx(() => {
-    const { id: taskId } = services.tasks.create({
+/**
+ * Imports what the person gives and has the top manager sort it. Should the app end before the manager has that task, the next
+ * start gives it (`reviewCutOffImport`).
+ */
+export async function importAndReview(
+  services: ReviewNeeds & Pick<Services, 'secrets' | 'clock' | 'log'>,
+  text: string,
+  fileName?: string,
+): Promise<ImportSummary> {
+  const { secrets, kv, clock, log } = services;
+  const now = clock.now();
+  kv.set(...unsorted, now, now);
+  const summary = await importSecrets(secrets, text, { fileName, now }).catch((error: unknown) => {
+    kv.delete(...unsorted);
+    throw error;
+  });
+  return { ...summary, ...guarded(log, 'import review not given', () => addReviewTask(services, summary)) };
+}
+
+/** At a start. What was imported since then tells by its tag where it came from. */
+export function reviewCutOffImport(services: ReviewNeeds & Pick<Services, 'secrets'>): void {
+  const { kv, secrets } = services;
+  const since = kv.get<number>(...unsorted);
+  if (since === undefined) return;
+  const single = secrets.store.byLabel().filter(({ groupId }) => !groupId);
+  const fresh = [...secrets.store.groups(), ...single].filter(({ createdAt }) => createdAt >= since);
+  const tag = fresh.flatMap(({ tags }) => tags).find((each) => importTag.test(each)) ?? '';
+  const entries = fresh.filter(({ tags }) => tags.includes(tag));
+  const ofKind = (kind: string) => entries.filter((entry) => entry.kind === kind && !('groupId' in entry)).length;
+  const [added, cards] = [ofKind('login'), ofKind('card')];
+  addReviewTask(services, {
+    format: importTag.exec(tag)?.[1] ?? '',
+    tag,
+    added,
+    cards,
+    keys: entries.length - added - cards,
+    differing: entries.filter(({ tags }) => tags.includes(differsTag)).length,
+    described: entries.filter(({ description }) => ownDescription({ description: description ?? '' })).length,
+  });
+}
+
+function addReviewTask(
+  { db, kv, agents, tasks, wakes }: ReviewNeeds,
+  entries: NewEntries,
+): Pick<ImportSummary, 'reviewTaskId' | 'reviewer'> {
+  return db.tx(() => {
+    kv.delete(...unsorted);
+    const count = undescribedCount(entries);
+    const manager = ownTopManager({ agents });
+    if (count === 0 || !manager) return {};
+    const origin = { source: 'secrets-import', label: `Import from ${entries.format}` };
+    const { id: taskId } = tasks.create({
       title: `Sort the ${countOf(count, 'imported entry', 'imported entries')}`,
-      notes: importReviewText(summary),
+      notes: importReviewText(entries),
       origin,
       plan: [
         'Name and describe every imported entry',
@@ -59,7 +109,7 @@ export function addImportReviewTask(
       createdBy: systemId,
     });
     const about = { agentId: manager.id, taskId, origin, wokenBy: ownersWords };
-    services.wakes.wake({ ...about, reason: 'task', coalesceKey: `task:${taskId}` });
-    return { ...summary, reviewTaskId: taskId, reviewer: manager.name };
+    wakes.wake({ ...about, reason: 'task', coalesceKey: `task:${taskId}` });
+    return { reviewTaskId: taskId, reviewer: manager.name };
   });
 }

@@ -28,7 +28,7 @@ export function comparedSite(address: string | undefined): string | undefined {
 }
 
 /** Nothing for the words that an earlier import put there. */
-export function ownDescription({ description = '' }: ImportItem): string | undefined {
+export function ownDescription({ description = '' }: Pick<ImportItem, 'description'>): string | undefined {
   const isOwn = description && !/not described (?:or checked )?yet/i.test(description);
   return isOwn ? cutText(description, maxDescriptionChars) : undefined;
 }

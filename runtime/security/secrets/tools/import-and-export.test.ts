@@ -4,6 +4,7 @@ import { expect, test, vi } from 'vitest';
 import { callMethod } from '../../../../tests/support/call-method.ts';
 import { tempFolder } from '../../../../tests/support/temp-folder.ts';
 import { Yes } from '../../gate/yes.ts';
+import { reviewCutOffImport } from '../import/import-review.ts';
 import { secretsCompany } from './secrets.test-support.ts';
 
 const chrome = 'name,url,username,password,note\n';
@@ -169,6 +170,16 @@ test("the person's import marks a differing login, keeps the value out of ids, a
   expect(woken()).toEqual({ Mara: 'task task' });
   expect(everything()).toContain('stored as sec_shop with another password');
   expect(everything()).not.toContain('hunter2');
+
+  // A kill right before the task.
+  vi.spyOn(services.tasks, 'create').mockImplementationOnce(() => {
+    throw new Error('killed');
+  });
+  services.clock.advance(1);
+  const mail = 'Mail,https://mail.example/,dana,mail-secret-1,';
+  expect((await send(chrome + mail)).reviewTaskId).toBeUndefined();
+  for (const _ of [1, 2]) reviewCutOffImport(services);
+  expect(services.tasks.list().map(({ title }) => title)).toEqual(Array(3).fill('Sort the 1 imported entry'));
 
   const env = await send('PORT=80\nAUTH_URL=https://a.example\nDB=pg://u:pw@host/db\nJWT_SECRET=0123456789');
   expect([env.keys, env.notImported?.map(({ name }) => name)]).toEqual([2, ['PORT', 'AUTH_URL']]);
