@@ -5,7 +5,9 @@ import { chatsById } from '../../data/chats/chat-store.ts';
 import { findLine, shownLines } from '../../data/lines/lines-store.ts';
 import { authorName } from '../../data/organisation.ts';
 import { takesPart } from '../../data/taking-part.ts';
+import { canCall } from '../../foundation/link/session.ts';
 import { AskFrame } from './asks/ask-frame.tsx';
+import { memberAsk } from './asks/member-ask.ts';
 import { DisplayBlockView } from './display/display-block-view.tsx';
 
 export interface BlockViewProps {
@@ -35,6 +37,7 @@ export function BlockView({ block, conversationId, messageId, index, streaming }
       key={JSON.stringify(block)}
       block={block}
       target={target}
+      {...(canCall('blocks.answer') ? undefined : memberAsk(conversationId, target, block, isOthers))}
       streaming={streaming}
       hasEnded={hasEnded}
       asksOther={isOthers ? authorName(asked) : undefined}
