@@ -10,7 +10,6 @@ import { cutText } from '../../../../../common/text/cut-text.ts';
 import { emptyDraft } from '../../../data/drafts/draft.ts';
 import { findLine, linesOf } from '../../../data/lines/lines-store.ts';
 import { allTasksRead, humanTodos } from '../../../data/tasks/task-store.ts';
-import { canCall } from '../../../foundation/link/session.ts';
 import { queueMessage } from '../../outbox/message-outbox.ts';
 import { todoOf } from './answers.ts';
 import type { AnswerTarget } from './receipts.ts';
@@ -41,7 +40,7 @@ export function memberAsk(conversationId: string, target: BlockTarget, block: As
     return { target, said: todo || (hasSpoken && allTasksRead.value) ? 'Closed' : undefined };
   }
   const hasButtons = (block.type === 'choice' && !block.multi) || block.type === 'confirm';
-  if (!hasButtons || !canCall('messages.send')) return { target };
+  if (!hasButtons) return { target };
   const reply = (replyTo: string, answer: JsonObject) => {
     const body = answerText(block, answer);
     const entry = { conversationId, replyTo, body, text: body, mentions: [], at: Date.now(), as: 'normal' as const };
