@@ -4,12 +4,13 @@ import { colleagueToken } from '../support/colleague.ts';
 import { stepByStep } from '../support/step-by-step.ts';
 import { seriousProblems } from './accessibility.ts';
 import { newProfile, openPage, phoneScreen, signInAddress } from './browser.ts';
-import { ChatPage } from './chat-page.ts';
+import { ChatPage, launchSetUpRuntime } from './chat-page.ts';
 import { FaultyLink } from './faulty-link.ts';
 import { fence, openScriptedChat, uiFences } from './scripted-chat.ts';
 
 const sample = (name: string) => `${process.cwd()}/runtime/media/samples/${name}`;
 const choice = { type: 'choice', question: 'Which hall shall I book?', options: ['Foundry', 'Dock'], todo: false };
+const why = 'The hall asks for it, and I book with what you say.';
 
 test('files, a recording and a password reach the agent, the password only as a handle', async () => {
   const { page, chat, runtime, agentWrites, told } = await openScriptedChat();
@@ -193,6 +194,37 @@ test('a member sees what the agent wrote, and is offered no answer that would be
   expect(await page.getByRole('button', { name: 'Dock' }).isDisabled()).toBe(true);
   await page.getByText('picture.png could not be opened.').waitFor();
   expect(await page.getByRole('button', { name: 'Try again' }).count()).toBe(0);
+});
+
+test('a member answers in the chat what they are asked there, and sees what was answered', async () => {
+  const runtime = await launchSetUpRuntime();
+  const { id: personId } = await runtime.call('people.save', { name: 'Max', scopes: { spaces: 'all' } });
+  const { id: mara } = await runtime.call('agents.create', { name: 'Mara' });
+  const { id } = await runtime.call('chats.create', { title: 'Fair', agentIds: [mara], people: [personId] });
+  const page = await (await newProfile()).newPage();
+  await page.goto(signInAddress({ url: runtime.url, token: colleagueToken(runtime, personId) }, `/chat/${id}`));
+  const chat = new ChatPage(page);
+  await chat.loaded();
+  const seats = {
+    type: 'form',
+    todo: true,
+    title: 'The seats you need',
+    why,
+    fields: [{ name: 'seats', label: 'Seats' }],
+  };
+  await chat.send([choice, seats].map((block) => `[[ui:${JSON.stringify(block)}]]`).join('\n'));
+  await page.getByRole('button', { name: 'Dock', exact: true }).click();
+  await page.getByRole('textbox', { name: 'Seats' }).fill('40');
+  await page.getByRole('button', { name: 'Send', exact: true }).first().click();
+  const receipts = () => page.locator('.ask-receipt').allTextContents();
+  await expect.poll(receipts).toEqual(['Dock', 'Seats: 40']);
+  await page.reload();
+  await expect.poll(receipts).toEqual(['Dock', 'Seats: 40']);
+  const said = (await runtime.call('messages.list', { conversationId: id })).filter(({ meta }) => meta.answer);
+  expect(said.map(({ authorId, body }) => [authorId, body])).toEqual([
+    [personId, 'Dock'],
+    [personId, 'Seats: 40'],
+  ]);
 });
 
 test('picks, notes and dropped files are sent; an ask that is put again folds, and the strip answers it', async () => {

@@ -61,6 +61,7 @@ test.each<[Partial<ConnectionFacts>, string | undefined]>([
   [{ downSince: null }, undefined],
   [{ chatOpen: true }, undefined],
   [{ loaded: false }, 'Your PC not reachable · reconnecting by itself'],
+  [{ loaded: false, isColleagues: true }, 'The company’s PC not reachable · reconnecting by itself'],
   [{ pc: 'Attic', cachedAt: now - 60_000 }, 'Attic not reachable · reconnecting by itself · as of 11:59'],
   [{ loaded: false, addressIsLost: true }, 'Your PC not reachable · scan the code again on the PC'],
   [

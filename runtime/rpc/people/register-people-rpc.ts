@@ -136,16 +136,17 @@ export const registerPeopleRpc = registrar(peopleMethods, {
 });
 
 function chatRow(
-  { chats, people, agents }: Services,
+  { chats, people, agents, tasks }: Services,
   { personId, ownerId }: { personId: string; ownerId: string },
   chatId: string,
 ): PersonChatRow {
   const chat = chats.require(chatId);
   const memberIds = chats.conversationStore.members(chatId, true).map(({ memberId }) => memberId);
   const nameOf = (memberId: string) => people.nameOf(memberId) ?? agents.get(memberId)?.name;
+  const taskTitle = tasks.repo.titles([chatId]).get(chatId);
   return {
     id: chatId,
-    title: chat.title.trim() || chatTitleFor(chat, chats.members(chatId), personId, nameOf),
+    title: chat.title.trim() || chatTitleFor(chat, chats.members(chatId), personId, nameOf, taskTitle),
     members: memberIds.map((memberId) => nameOf(memberId) ?? 'Former member'),
     withOwner: memberIds.includes(ownerId),
     ...(isDirectChat(chat) && { direct: true }),

@@ -38,7 +38,7 @@ export function answerByReply(services: Services, line: Message): void {
   const text = line.body.trim();
   if (kind !== 'text' || !isHumanId(authorId) || meta.passedOn || meta.call || !text) return;
   guarded(services.log, 'answering an ask by reply failed', () => {
-    const meant = replyTo ? askMeant(text, asksOfLine(services, replyTo, authorId)) : askBefore(services, line, text);
+    const meant = replyTo ? askRepliedTo(services, line, text) : askBefore(services, line, text);
     if (meant?.open) askWhich(services, line, meant.open);
     else if (!meant) answerPlainAsk(services, line, text);
     const todo = meant?.task;
@@ -73,6 +73,13 @@ function noteAnswered(
   if (answersFor.length > 0) line.meta.answersFor = answersFor;
   services.chats.messageStore.update(line);
   publishMessage(services, line, 'message.updated');
+}
+
+/** Beside an ask, its line may hold a question that is no to-do, and that alone offers these words. */
+function askRepliedTo(services: Services, line: Message, text: string): Meant | undefined {
+  const asks = asksOfLine(services, line.replyTo ?? '', line.authorId);
+  const isOffered = asks.some(({ widget }) => offers(widget, text));
+  return isOffered || !plainAskMeant(services, line, text) ? askMeant(text, asks) : undefined;
 }
 
 function asksOfLine({ tasks }: Services, messageId: string, personId: string): Task[] {

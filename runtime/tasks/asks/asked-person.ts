@@ -4,6 +4,7 @@ import { appTodoBlocks, uiBlocksOf } from '../../../common/blocks/message/messag
 import { humanId, isHumanId, isPersonId } from '../../../common/ids.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import type { Message } from '../../../common/records/message.ts';
+import type { Task } from '../../../common/records/task.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { mayGive } from '../work/giving/give-rights.ts';
@@ -35,7 +36,7 @@ export function askedInLine(services: Services, line: Message): string | undefin
 
 /** The colleague whom an ask at this place of a chat goes to; nothing when it goes to the owner, as every secret does. */
 export function lastPersonAuthor(
-  { chats, log }: Services,
+  { chats, tasks, log }: Services,
   chatId: string,
   seq: number,
   widget?: JsonObject,
@@ -43,6 +44,12 @@ export function lastPersonAuthor(
   if (widget && hasSecretField(widget)) return undefined;
   return guarded(log, 'last author not looked up', () => {
     const author = chats.messageStore.lastHumanAuthor(chatId, seq);
-    return author && isPersonId(author) && chats.isMember(chatId, author) ? author : undefined;
+    // A task's room may have heard no person yet, only for whom the work is.
+    if (!author) return colleagueWhoGave(tasks.repo.get(chatId));
+    return isPersonId(author) && chats.isMember(chatId, author) ? author : undefined;
   });
+}
+
+export function colleagueWhoGave(task: Task | undefined): string | undefined {
+  return [task?.assignedBy, task?.createdBy].find((id) => id !== undefined && isPersonId(id));
 }

@@ -252,6 +252,7 @@ test.each([
     [],
   ],
   ['other words close none of several', [confirm, colour], humanId, 'Green', []],
+  ['what the question beside it offers answers that alone', [seats, hall], humanId, 'Dock', []],
   ["somebody else's reply closes nothing", [confirm], 'per_ann00000', 'Signed', []],
 ])('a typed reply: %s', async (_, blocks, authorId, body, closed) => {
   const { services, ask, say, chatId } = await askingCompany();

@@ -1,14 +1,17 @@
-import { askHint } from '../../../common/blocks/ask-rules.ts';
+import { askHint, hasSecretField } from '../../../common/blocks/ask-rules.ts';
 import { throwBadRequest } from '../../../common/errors.ts';
 import { is } from '../../../common/fields/is.ts';
 import { humanId } from '../../../common/ids.ts';
 import { type JsonObject, trimmed } from '../../../common/json.ts';
 import { approveDetails, askWidgetFromTool } from '../../../common/tasks/asks/tool-widget.ts';
+import { rootTaskId } from '../../../common/tasks/task-state.ts';
 import { joined } from '../../../common/text/wording.ts';
 import { contextChatId } from '../../tools/chat-context.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
-import { lastPersonAuthor } from '../asks/asked-person.ts';
+import { colleagueWhoGave, lastPersonAuthor } from '../asks/asked-person.ts';
+import { mayGive } from '../work/giving/give-rights.ts';
+import { currentTask } from './find-task.ts';
 
 export const askField = is
   .object()
@@ -35,10 +38,15 @@ function withText(widget: JsonObject, title: string): JsonObject {
   return trimmed(widget.instructions) === title ? widget : fill('title');
 }
 
-/** An ask goes to whoever of the people wrote last, but for one about another's matter. */
+/** An ask goes to whoever of the people wrote last, but for one about another's matter; in a task, else to whoever gave that. */
 export function askedPerson(context: ToolContext, widget: JsonObject): string {
-  const { services, runId } = context;
-  const chatId = contextChatId(context);
-  const colleague = chatId && lastPersonAuthor(services, chatId, Number.MAX_SAFE_INTEGER, widget);
-  return colleague && colleaguesBehind(services, runId).includes(colleague) ? colleague : humanId;
+  const { services, agent, runId } = context;
+  if (hasSecretField(widget)) return humanId;
+  const inChat = contextChatId(context);
+  const task = inChat ? undefined : currentTask(context);
+  const chatId = inChat ?? (task && rootTaskId(task));
+  const spoke = chatId && lastPersonAuthor(services, chatId, Number.MAX_SAFE_INTEGER);
+  const people = colleaguesBehind(services, runId);
+  const asked = [spoke, colleagueWhoGave(task)].find((id) => id && people.includes(id));
+  return asked && mayGive(services, agent.id, { kind: 'human', id: asked }) ? asked : humanId;
 }

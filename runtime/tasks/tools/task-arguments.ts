@@ -75,7 +75,7 @@ export const addFields = {
     .text()
     .maybe()
     .about(
-      '"me" (default; with ask the person of this chat), "person", a colleague or a person by name or id, or "team" (the router picks whoever gets it done best now and answers why). A colleague owns it from then on, I hear how it ends; a task given to a colleague carries doneWhen.',
+      '"me" (default; with ask the person of this chat or task), "person", a colleague or a person by name or id, or "team" (the router picks whoever gets it done best now and answers why). A colleague owns it from then on, I hear how it ends; a task given to a colleague carries doneWhen.',
     ),
   quest: is
     .text()

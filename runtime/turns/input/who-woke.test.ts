@@ -141,6 +141,23 @@ test('a question about the owner’s order goes to the owner, though a colleague
   expect(asked?.assigneeId).not.toBe(ann);
 });
 
+test('a question about work that a colleague gave goes to them, also from whoever got it handed on', async () => {
+  const { services, mara, ben, ann, turn } = await company();
+  const notes = 'Both kinds are in stock. I put your choice into the order, and send it off today.';
+  const ask = { type: 'choice', options: ['Dark', 'Light'] };
+  await services.tasks.createTo({ title: 'Order flour', createdBy: ann }, mara);
+  await turn(async (call) => {
+    await call('tasks.add', { title: 'Which flour shall it be?', notes, ask });
+    await call('tasks.add', { title: 'Order yeast', for: 'Ben', quest: 'none', doneWhen: 'It is ordered.' });
+  });
+  await turn((call) => call('tasks.add', { title: 'Which yeast shall it be?', notes, ask }));
+  const asked = services.tasks.todos(9, ann).map(({ title, createdBy }) => [title, createdBy]);
+  expect(asked.sort()).toEqual([
+    ['Which flour shall it be?', mara],
+    ['Which yeast shall it be?', ben],
+  ]);
+});
+
 test('a colleague’s word does not bring the owner’s order into their running turn', async () => {
   const steered: string[] = [];
   const steer = async (_: string, text: string) => steered.push(text) > 0;

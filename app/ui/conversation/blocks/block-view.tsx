@@ -5,7 +5,10 @@ import { chatsById } from '../../data/chats/chat-store.ts';
 import { findLine, shownLines } from '../../data/lines/lines-store.ts';
 import { authorName } from '../../data/organisation.ts';
 import { takesPart } from '../../data/taking-part.ts';
+import { canCall, session } from '../../foundation/link/session.ts';
+import { readPersonMarker } from '../../web-app/person-marker.ts';
 import { AskFrame } from './asks/ask-frame.tsx';
+import { memberAsk } from './asks/member-ask.ts';
 import { DisplayBlockView } from './display/display-block-view.tsx';
 
 export interface BlockViewProps {
@@ -28,6 +31,8 @@ export function BlockView({ block, conversationId, messageId, index, streaming }
   const line = findLine(conversationId, messageId);
   const asked = line?.meta.asks ?? humanId;
   const isOthers = asked !== humanId;
+  // Without a link, only the browser knows whose it is.
+  const isMember = session.value ? !canCall('blocks.answer') : readPersonMarker() !== undefined;
   const hasSpoken =
     isOthers && shownLines(conversationId).some(({ authorId, seq }) => authorId === asked && seq > (line?.seq ?? 0));
   return (
@@ -35,6 +40,7 @@ export function BlockView({ block, conversationId, messageId, index, streaming }
       key={JSON.stringify(block)}
       block={block}
       target={target}
+      {...(isMember ? memberAsk(conversationId, target, block, isOthers) : undefined)}
       streaming={streaming}
       hasEnded={hasEnded}
       asksOther={isOthers ? authorName(asked) : undefined}

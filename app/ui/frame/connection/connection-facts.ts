@@ -6,6 +6,7 @@ import { loadError, offlineSince, storeLoaded, systemInfo, updateState } from '.
 import { desktopApi, hostedLimit, hostFacts } from '../../foundation/hosts.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { isPcWindow } from '../../foundation/platform.ts';
+import { readPersonMarker } from '../../web-app/person-marker.ts';
 import type { ConnectionFacts } from './connection-text.ts';
 
 /** A link that is back within this time was never gone, for the person. */
@@ -50,6 +51,7 @@ export function connectionFacts(): ConnectionFacts {
     refused: rpc.refused.value,
     cachedAt: offlineSince.value,
     pc: hostFacts.value.pc ?? shownPcName(systemInfo.value),
+    isColleagues: readPersonMarker() !== undefined,
     outdated: rpc.outdated.value,
     chatOpen: chatsById.has(currentChatId.value ?? ''),
     now,

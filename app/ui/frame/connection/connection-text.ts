@@ -23,6 +23,8 @@ export interface ConnectionFacts {
   /** The time of the offline snapshot on screen. */
   cachedAt?: number | null;
   pc?: string;
+  /** The page is a colleague's: the PC is none of theirs. */
+  isColleagues?: boolean;
   /** The phone's app and the PC do not understand each other, and which of them is to be updated. */
   tooOld?: string;
   outdated: string | null;
@@ -36,7 +38,7 @@ const refusalTexts: Record<number, string> = {
 };
 
 export function connectionText(facts: ConnectionFacts): string | undefined {
-  const { open, downSince, loaded, desktop, engine, limit = 0, refused, cachedAt, pc, outdated, tooOld, now } = facts;
+  const { open, downSince, loaded, desktop, engine, limit = 0, refused, cachedAt, outdated, tooOld, now } = facts;
   if (open) return undefined;
   if (outdated) return `Update Tamsel on ${outdated}`;
   if (tooOld) return tooOld;
@@ -48,7 +50,7 @@ export function connectionText(facts: ConnectionFacts): string | undefined {
     return loaded ? 'Tamsel’s engine is not answering · reconnecting by itself' : 'Tamsel’s engine is starting…';
   const asOf = cachedAt ?? (loaded && downSince);
   const parts = [
-    `${pc || 'Your PC'} not reachable`,
+    `${pcCalled(facts)} not reachable`,
     limit > now
       ? `the meeting server’s daily limit is used up · normal again by ${timeOfDay(limit)} at the latest`
       : facts.addressIsLost
@@ -57,6 +59,10 @@ export function connectionText(facts: ConnectionFacts): string | undefined {
     asOf && `as of ${timeOrDayTime(asOf, undefined, now)}`,
   ];
   return parts.filter(Boolean).join(' · ');
+}
+
+function pcCalled({ pc, isColleagues }: ConnectionFacts): string {
+  return pc || (isColleagues ? 'The company’s PC' : 'Your PC');
 }
 
 /** What only the person can end. */
@@ -70,10 +76,10 @@ function blockedText({ waitsFor, holder }: Extract<RuntimeStatus, { state: 'star
 
 /** While a chat is open, its header tells of a lost link instead. */
 export function connectionNotice(facts: ConnectionFacts): StatusNotice | undefined {
-  const { open, loadError, refused, pc, chatOpen } = facts;
+  const { open, loadError, refused, chatOpen } = facts;
   const notice = { id: 'connection', priority: noticePriority.connection };
   const refusal = refusalTexts[refused ?? 0];
-  if (refusal) return { ...notice, tone: 'warn', text: `${pc || 'Your PC'} ${refusal}` };
+  if (refusal) return { ...notice, tone: 'warn', text: `${pcCalled(facts)} ${refusal}` };
   if (open) return loadError && loadError !== lostText ? { ...notice, tone: 'error', text: loadError } : undefined;
   const text = connectionText(facts);
   return text && !chatOpen ? { ...notice, tone: 'info', text } : undefined;

@@ -104,7 +104,7 @@ export async function sendAnswer(
   }
 }
 
-function todoOf(target: AnswerTarget, todos: readonly Task[]): Task | undefined {
+export function todoOf(target: AnswerTarget, todos: readonly Task[]): Task | undefined {
   if (target.kind === 'task') return taskRecords.peek(target.taskId);
   const { messageId, blockIndex } = target;
   const ofLine = todos.filter((todo) => todo.messageId === messageId);

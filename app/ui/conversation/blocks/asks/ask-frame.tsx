@@ -14,7 +14,7 @@ import { InlineMarkdown } from '../../../controls/markdown/markdown-view.tsx';
 import { showToast } from '../../../controls/notices/toasts.ts';
 import { runTimeLabel } from '../../../controls/time-texts.ts';
 import { clearWidgetDrafts, readWidgetDraft, writeWidgetDraft } from '../../../data/storage/widget-drafts.ts';
-import { session } from '../../../foundation/link/session.ts';
+import { canCall, session } from '../../../foundation/link/session.ts';
 import { unsentRecordings } from '../../../voice/voice-state.ts';
 import { noteTyped } from '../../outbox/typed-answers.ts';
 import {
@@ -31,6 +31,7 @@ import { ChecklistWidget } from './checklist-widget.tsx';
 import { ChoiceWidget } from './choice-widget.tsx';
 import { ConfirmWidget } from './confirm-widget.tsx';
 import { FormWidget } from './form-widget.tsx';
+import type { MemberAsk } from './member-ask.ts';
 import { type AnswerTarget, answerKey, markAnswered, markAnsweredOnce } from './receipts.ts';
 import { RecordChooser } from './record-chooser.tsx';
 import { ReviewWidget } from './review-widget.tsx';
@@ -52,6 +53,8 @@ interface AskFrameProps {
   /** They have said nothing since. */
   isAwaited?: boolean;
   onAnswered?(summary: string): void;
+  said?: MemberAsk['said'];
+  reply?: MemberAsk['reply'];
 }
 
 /** Drafts that became an answer on this page: its other views hear of that before the answer's own call ends. */
@@ -67,8 +70,10 @@ export function AskFrame({
   asksOther,
   isAwaited,
   onAnswered,
+  said,
+  reply,
 }: AskFrameProps) {
-  const answered = useAnsweredSummary(target, !streaming);
+  const answered = useAnsweredSummary(target, !streaming) ?? said;
   const draftKey = useDraftKey(target);
   const latestDraftKey = useLatest(draftKey);
   // Somebody else's answer must not cut off the person who is speaking.
@@ -105,7 +110,8 @@ export function AskFrame({
     const draftKey = latestDraftKey.current;
     sentHere.add(draftKey);
     try {
-      await sendAnswer(to, answer, block, readWidgetDraft(`${draftKey}.pasted`) === true);
+      if (reply && to.kind === 'block') await reply(to.messageId, answer);
+      else await sendAnswer(to, answer, block, readWidgetDraft(`${draftKey}.pasted`) === true);
     } catch (error) {
       sentHere.delete(draftKey);
       throw error;
@@ -139,8 +145,8 @@ export function AskFrame({
       </div>
     );
   }
-  const barred = session.value !== null && !mayAnswer(target);
-  const maySnooze = target.kind === 'task' || asksForTodo(block);
+  const barred = session.value !== null && !reply && !mayAnswer(target);
+  const maySnooze = canCall('todos.snooze') && (target.kind === 'task' || asksForTodo(block));
   return (
     <section class="ask-frame" aria-label={block.title || block.type}>
       <Card>
