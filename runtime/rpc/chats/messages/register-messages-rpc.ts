@@ -58,21 +58,24 @@ const stopMessages: Handler<'messages.stop'> = async (params, context) => {
   const { chat } = caller.reads(params.conversationId);
   const activity = agentActivityOf(services.bus);
   const companys = activitiesInChat(activity.companys(), chat.id);
-  if (!activity.of(chat.id).some(({ agentId }) => agentId === params.agentId))
+  const isShownAtWork = activity.of(chat.id).some(({ agentId }) => agentId === params.agentId);
+  if (params.agentId && !isShownAtWork && services.chats.isMember(chat.id, params.agentId))
     refuseAtColleagues(services, params.agentId);
-  const isStopped = await stopChatWork(services, chat.id, params.agentId, caller.id);
-  if (companys.some(({ agentId }) => agentId === (params.agentId ?? agentId)))
-    await stopAtCompany(context, chat.id, params.agentId);
+  const isAtCompany = companys.some(({ agentId }) => agentId === (params.agentId ?? agentId));
+  const [isStopped] = await Promise.all([
+    stopChatWork(services, chat.id, params.agentId, caller.id),
+    isAtCompany && stopAtCompany(context, chat.id, params.agentId),
+  ]);
   if (!isStopped) throwNotStopped();
   return { ok: true };
 };
 
 /** No other PC sees or stops what an agent does on a colleague's. */
-function refuseAtColleagues({ agents, pcs }: Services, agentId = ''): void {
+function refuseAtColleagues({ agents, pcs }: Services, agentId: string): void {
   const pc = pcs.store.get(pcs.agentElsewhere(agentId) ?? '');
-  if (!pc || pcs.memberAt(pc) === undefined) return;
+  if (!pc || pcs.memberAt(pc) === undefined || pcs.isOwnPc(pc.id)) return;
   const { name } = agents.require(agentId);
-  throw new OstrelError('unavailable', `${name} works on ${pcs.nameOf(pc.id)}, a colleague's PC. It is stopped there.`);
+  throw new OstrelError('unavailable', `${name} works on ${pcs.nameOf(pc.id)} and can only be stopped there.`);
 }
 
 const retryMessage: Handler<'messages.retry'> = async ({ messageId, model }, context) => {
