@@ -13,7 +13,6 @@ import type { ParamsOf } from '../../../../common/methods/methods.ts';
 import { activitiesInChat } from '../../../../common/org/activities-in-chat.ts';
 import type { LineCall, Message, MessageMeta } from '../../../../common/records/message.ts';
 import { callingAgentId, isOwnWindowOrDevice, isScript, writesAsOwner } from '../../../../common/rpc.ts';
-import { cutText } from '../../../../common/text/cut-text.ts';
 import { heardBeside, refuseUnheard } from '../../../calls/log/heard-call.ts';
 import { mentionsAhead } from '../../../org/chats/lines/line-mentions.ts';
 import { ownClientId } from '../../../org/chats/lines/message-id.ts';
@@ -33,6 +32,7 @@ import { agentActivityOf } from '../../../turns/agent-activity.ts';
 import { wordsOfLine } from '../../../turns/input/words-of.ts';
 import { repickLines } from '../../../turns/route/other-model.ts';
 import { stopChatWork } from '../../../turns/stop-chat-work.ts';
+import { canBeTriedAgain, tryAgainWake } from '../../../turns/try-again.ts';
 import { type ChatAccess, readsTime } from '../../../visibility/chat-access.ts';
 import { isLiveAgentId } from '../../../visibility/member-ids.ts';
 import { knownMemberName } from '../../../visibility/member-names.ts';
@@ -92,14 +92,9 @@ const retryMessage: Handler<'messages.retry'> = async ({ messageId, model }, con
   const taskId = line.taskId ?? services.runs.get(line.runId ?? '')?.taskId;
   if (line.runId) await tryAccountOfTurn(services, line.authorId, line.runId);
   if (taskId) takeUpFailedWork(services, taskId);
-  const asker = knownMemberName(services, personOfCall(context)) ?? 'The person';
   services.wakes.wake({
-    agentId: line.authorId,
-    reason: 'manual',
-    conversationId: line.conversationId,
+    ...tryAgainWake(line, knownMemberName(services, personOfCall(context))),
     taskId,
-    note: `${asker} asked me to try again: my answer ${outcomeOf(line)}.`,
-    coalesceKey: `retry:${line.id}`,
     wokenBy: lastingWords(wordsOfLine(services, line)),
   });
   return { ok: true };
@@ -325,7 +320,7 @@ function isPlain({ body, attachments, mentions, priority, silent, model, meta }:
 function checkRetryable(services: Services, line: Message): void {
   const { id: messageId, authorId: agentId, state } = line;
   if (line.authorKind !== 'agent') rejectParam('messageId', 'an answer written by an agent');
-  if (state !== 'failed' && state !== 'stopped') {
+  if (!canBeTriedAgain(line)) {
     throw new OstrelError('conflict', 'Only failed or stopped answers can be retried.', {
       details: { messageId, state },
     });
@@ -336,11 +331,6 @@ function checkRetryable(services: Services, line: Message): void {
   if (!services.chats.isMember(line.conversationId, agentId)) {
     throw new OstrelError('conflict', 'This agent is no longer in the chat.', { details: { agentId } });
   }
-}
-
-function outcomeOf({ state, meta: { error } }: Message): string {
-  if (state === 'stopped') return 'was stopped';
-  return error ? `failed (${cutText(error, 160)})` : 'failed';
 }
 
 /**
