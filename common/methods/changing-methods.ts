@@ -83,7 +83,7 @@ const changing = {
   'agents.newPortrait': ['never', 'here', 'once'],
   'agents.archive': ['never', 'others', 'fails'],
   'agents.restore': ['never', 'others', 'fails'],
-  // Of the turns that run here.
+  // One of the company's stops as by messages.stop.
   'runs.cancel': ['own', 'here', 'again'],
   // Its texts, instructions and memory are not there, or only so that it can work there.
   'agents.export': ['never', 'here', 'fails'],

@@ -95,5 +95,42 @@ test('a member sees on which PC an agent of the company works for them, and stop
   agentActivityOf(home.services.bus).drop('run');
   home.services.agents.update(kim, { deviceId: anns.id });
   const fromHome = callMethod(home.services, 'messages.stop', { conversationId: chat, agentId: kim });
-  await expect(fromHome).rejects.toThrow("a colleague's PC. It is stopped there.");
+  await expect(fromHome).rejects.toThrow(/^Kim works on .* and can only be stopped there\.$/);
+  // Whoever is not told of an agent learns nothing of it by its id.
+  const closed = home.services.chats.create({ title: 'Plans', agentIds: [], people: [ann], createdBy: humanId }).id;
+  await callMethod(home.services, 'messages.stop', { conversationId: closed, agentId: kim });
+});
+
+test('what a member can’t stop apart at the company is left alone, and their own agents stop on each of their PCs', async () => {
+  const { company, home, anns, ann } = await CompanyOfMembers.start();
+  const kim = home.services.agents.create({ name: 'Kim', createdBy: humanId }).id;
+  const chat = home.services.chats.create({ title: 'Launch', agentIds: [kim], people: [ann], createdBy: humanId }).id;
+  await company.meet();
+  const { services } = anns;
+  const cancel = vi.spyOn(home.services.turns, 'cancelRun').mockResolvedValue(true);
+  const entry = { agentId: kim, startedAt: 1, chats: [chat], deviceId: home.id };
+  agentActivityOf(home.services.bus).set({ runId: 'run', agentId: kim, startedAt: 1, conversationId: chat });
+  agentActivityOf(services.bus).showCompanys(home.id, [
+    { ...entry, runId: 'run' },
+    { ...entry, runId: 'left', background: true },
+  ]);
+  const stopLeft = callMethod(services, 'runs.cancel', { runId: 'left', agentId: kim });
+  await expect(stopLeft).rejects.toThrow('belongs to the company');
+  expect(cancel).not.toHaveBeenCalled();
+
+  // One of their own that takes long to stop keeps no other at work.
+  const aide = services.agents.create({ name: 'Aide', createdBy: humanId }).id;
+  agentActivityOf(services.bus).set({ runId: 'own', agentId: aide, startedAt: 1, conversationId: chat });
+  vi.spyOn(services.turns, 'cancelRun').mockReturnValue(new Promise(() => {}));
+  void callMethod(services, 'messages.stop', { conversationId: chat });
+  await company.settle();
+  expect(cancel).toHaveBeenCalledWith('run', expect.anything());
+
+  const laptop = await company.join(home, 'laptop', ann);
+  await company.meet();
+  anns.know(laptop, { user: services.pcs.self()?.user });
+  expect(services.pcs.isOwnPc(laptop.id)).toBe(true);
+  const own = services.chats.create({ title: 'Home', agentIds: [aide], createdBy: humanId }).id;
+  services.agents.update(aide, { deviceId: laptop.id });
+  await callMethod(services, 'messages.stop', { conversationId: own, agentId: aide });
 });

@@ -83,7 +83,7 @@ function refuseOnView({ services, scope }: RpcContext, method: string, params: J
   throw companysError(method);
 }
 
-function companysError(method: string): OstrelError {
+export function companysError(method: string): OstrelError {
   const text = 'This belongs to the company you work for, which alone changes it.';
   return new OstrelError('forbidden', text, { details: { method } });
 }

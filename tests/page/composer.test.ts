@@ -98,6 +98,12 @@ test('files dropped anywhere on the chat are attached; only a recording may be o
     dragged.items.add(new File([bytes], 'talk.mp4', { type: 'video/mp4' }));
     return dragged;
   }, longName);
+  // Text that is dragged about is no file.
+  await chat.log.evaluate((log) =>
+    log.dispatchEvent(new DragEvent('dragleave', { bubbles: true, relatedTarget: log })),
+  );
+  await page.evaluate(() => new Promise(requestAnimationFrame));
+  expect(await page.locator('.drop-target').count()).toBe(0);
   // Let go as soon as they are there.
   await chat.log.dispatchEvent('dragenter', { dataTransfer });
   await page.locator('.drop-target .composer').waitFor();

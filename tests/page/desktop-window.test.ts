@@ -121,8 +121,10 @@ test('who looks something up in between types on where they were', async () => {
     await open.locator('input:focus').waitFor();
     if (letter === 'o') await button(page, 'Cancel').click();
     else await page.keyboard.press('Escape');
-    await open.waitFor({ state: 'detached' });
+    // Whoever types on at once is ahead of the page.
+    if (letter !== 'M') await open.waitFor({ state: 'detached' });
     await page.keyboard.type(letter);
+    await open.waitFor({ state: 'detached' });
   }
   expect(await field.inputValue()).toBe('on Mon day');
 });

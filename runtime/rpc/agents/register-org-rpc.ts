@@ -27,7 +27,7 @@ import { agentForColleague, spaceForColleague } from '../../visibility/visible-a
 import { endBegunWork } from '../../work-stop/end-stopped-work.ts';
 import { type ChatCallerView, chatCallerOf } from '../callers/chat-caller.ts';
 import { colleagueCallerOf, readerOfCall, signerOfCall } from '../callers/who-calls.ts';
-import { stopAtCompany } from '../company-views.ts';
+import { companysError, stopAtCompany } from '../company-views.ts';
 import { type Handler, registrar } from '../registrar.ts';
 import { checkAvatarImage } from './check-avatar-image.ts';
 
@@ -174,6 +174,8 @@ const cancelRun: Handler<'runs.cancel'> = async ({ runId, agentId, chatId }, con
     .companys()
     .find((turn) => turn.runId === runId);
   if (companys) {
+    // The company would stop the turn in the chat along with it.
+    if (companys.background) throw companysError('runs.cancel');
     await stopAtCompany(context, chatId ?? companys.chats?.[0], companys.agentId);
     return { ok: true };
   }

@@ -1,8 +1,11 @@
 import type { EachField } from '../../../common/columns.ts';
+import type { Message } from '../../../common/records/message.ts';
 import type { Services } from '../../services.ts';
 import type { Unsigned, Wake, WakeRequest } from '../../tasks/wakes/wake.ts';
 import { wordsOfMeant } from '../../turns/input/words-of.ts';
+import { canBeTriedAgain, tryAgainWake } from '../../turns/try-again.ts';
 import { colleagueChatAccess } from '../../visibility/chat-access.ts';
+import { knownMemberName } from '../../visibility/member-names.ts';
 import { wordsFor } from '../../visibility/whose-words.ts';
 import { agentsClosedTo } from '../../visibility/works-with-agent.ts';
 import { isOfCompany } from '../members/companys-part.ts';
@@ -10,19 +13,23 @@ import { isOfCompany } from '../members/companys-part.ts';
 type Chats = Pick<Services, 'db' | 'chats'>;
 
 /**
- * What a colleague's PC may wake an agent for: new lines of a chat that both are in. What it says beside that is no word
+ * What a colleague's PC may wake an agent for: new lines of a chat that both are in, and another try at its answer there. What it says beside that is no word
  * of this side, nor may it name a wake that others are to send. Whose the lines are is read here: it also passes on what the
  * owner wrote. Where none is meant for the agent, the turn has the colleague's rights.
  */
 export function wakeByMember(
   services: Services,
   personId: string | undefined,
-  { agentId, conversationId, coalesceKey }: Unsigned<WakeRequest>,
+  { agentId, reason, conversationId, coalesceKey }: Unsigned<WakeRequest>,
 ): WakeRequest | undefined {
   if (!personId || !conversationId || !isTheirChat(services, personId, agentId, conversationId)) return undefined;
   // Their PC does not know with whom they may work.
   if (agentsClosedTo(services, personId, conversationId, services.chats.members(conversationId)).includes(agentId))
     return undefined;
+  const isAnswer = (line: Message) => line.authorId === agentId;
+  const answer = reason === 'manual' && services.chats.messages(conversationId, { limit: 200 }).findLast(isAnswer);
+  if (answer && canBeTriedAgain(answer))
+    return { ...tryAgainWake(answer, knownMemberName(services, personId)), wokenBy: wordsFor([personId]) };
   const wokenBy = wordsOfMeant(services, agentId, conversationId) ?? wordsFor([personId]);
   return { agentId, reason: 'message', conversationId, coalesceKey, wokenBy };
 }

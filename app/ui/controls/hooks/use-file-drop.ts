@@ -26,7 +26,7 @@ export function useFileDrop(onFiles: (files: File[], on: Element | null) => unkn
       event.preventDefault();
       setOver(true);
     },
-    onDragLeave: (event: DragEvent) => setOver(staysInside(event)),
+    onDragLeave: (event: DragEvent) => setOver((before) => before && staysInside(event)),
     onDrop: (event: DragEvent) => take(event, event.dataTransfer),
     onPaste: (event: ClipboardEvent) => take(event, event.clipboardData),
   };

@@ -36,8 +36,11 @@ function keepCaret(): (() => void) | undefined {
   const { value, selectionStart, selectionEnd } = field;
   // Some kinds of input have no selection to set.
   if (selectionStart === null) return undefined;
+  // After Escape the person may type on before the page has heard that the dialog is closed.
+  let isTypedIn = false;
+  field.addEventListener('input', () => (isTypedIn = true), { once: true });
   return () => {
-    if (document.activeElement !== field) return;
+    if (isTypedIn || document.activeElement !== field) return;
     if (field.value === value) field.setSelectionRange(selectionStart, selectionEnd);
     else field.setSelectionRange(field.value.length, field.value.length);
   };

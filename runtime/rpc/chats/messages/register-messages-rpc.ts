@@ -13,7 +13,6 @@ import type { ParamsOf } from '../../../../common/methods/methods.ts';
 import { activitiesInChat } from '../../../../common/org/activities-in-chat.ts';
 import type { LineCall, Message, MessageMeta } from '../../../../common/records/message.ts';
 import { callingAgentId, isOwnWindowOrDevice, isScript, writesAsOwner } from '../../../../common/rpc.ts';
-import { cutText } from '../../../../common/text/cut-text.ts';
 import { heardBeside, refuseUnheard } from '../../../calls/log/heard-call.ts';
 import { mentionsAhead } from '../../../org/chats/lines/line-mentions.ts';
 import { ownClientId } from '../../../org/chats/lines/message-id.ts';
@@ -33,6 +32,7 @@ import { agentActivityOf } from '../../../turns/agent-activity.ts';
 import { wordsOfLine } from '../../../turns/input/words-of.ts';
 import { repickLines } from '../../../turns/route/other-model.ts';
 import { stopChatWork } from '../../../turns/stop-chat-work.ts';
+import { canBeTriedAgain, tryAgainWake } from '../../../turns/try-again.ts';
 import { type ChatAccess, readsTime } from '../../../visibility/chat-access.ts';
 import { isLiveAgentId } from '../../../visibility/member-ids.ts';
 import { knownMemberName } from '../../../visibility/member-names.ts';
@@ -58,21 +58,24 @@ const stopMessages: Handler<'messages.stop'> = async (params, context) => {
   const { chat } = caller.reads(params.conversationId);
   const activity = agentActivityOf(services.bus);
   const companys = activitiesInChat(activity.companys(), chat.id);
-  if (!activity.of(chat.id).some(({ agentId }) => agentId === params.agentId))
+  const isShownAtWork = activity.of(chat.id).some(({ agentId }) => agentId === params.agentId);
+  if (params.agentId && !isShownAtWork && services.chats.isMember(chat.id, params.agentId))
     refuseAtColleagues(services, params.agentId);
-  const isStopped = await stopChatWork(services, chat.id, params.agentId, caller.id);
-  if (companys.some(({ agentId }) => agentId === (params.agentId ?? agentId)))
-    await stopAtCompany(context, chat.id, params.agentId);
+  const isAtCompany = companys.some(({ agentId }) => agentId === (params.agentId ?? agentId));
+  const [isStopped] = await Promise.all([
+    stopChatWork(services, chat.id, params.agentId, caller.id),
+    isAtCompany && stopAtCompany(context, chat.id, params.agentId),
+  ]);
   if (!isStopped) throwNotStopped();
   return { ok: true };
 };
 
 /** No other PC sees or stops what an agent does on a colleague's. */
-function refuseAtColleagues({ agents, pcs }: Services, agentId = ''): void {
+function refuseAtColleagues({ agents, pcs }: Services, agentId: string): void {
   const pc = pcs.store.get(pcs.agentElsewhere(agentId) ?? '');
-  if (!pc || pcs.memberAt(pc) === undefined) return;
+  if (!pc || pcs.memberAt(pc) === undefined || pcs.isOwnPc(pc.id)) return;
   const { name } = agents.require(agentId);
-  throw new OstrelError('unavailable', `${name} works on ${pcs.nameOf(pc.id)}, a colleague's PC. It is stopped there.`);
+  throw new OstrelError('unavailable', `${name} works on ${pcs.nameOf(pc.id)} and can only be stopped there.`);
 }
 
 const retryMessage: Handler<'messages.retry'> = async ({ messageId, model }, context) => {
@@ -89,14 +92,9 @@ const retryMessage: Handler<'messages.retry'> = async ({ messageId, model }, con
   const taskId = line.taskId ?? services.runs.get(line.runId ?? '')?.taskId;
   if (line.runId) await tryAccountOfTurn(services, line.authorId, line.runId);
   if (taskId) takeUpFailedWork(services, taskId);
-  const asker = knownMemberName(services, personOfCall(context)) ?? 'The person';
   services.wakes.wake({
-    agentId: line.authorId,
-    reason: 'manual',
-    conversationId: line.conversationId,
+    ...tryAgainWake(line, knownMemberName(services, personOfCall(context))),
     taskId,
-    note: `${asker} asked me to try again: my answer ${outcomeOf(line)}.`,
-    coalesceKey: `retry:${line.id}`,
     wokenBy: lastingWords(wordsOfLine(services, line)),
   });
   return { ok: true };
@@ -324,7 +322,7 @@ function isPlain({ body, attachments, mentions, priority, silent, model, meta }:
 function checkRetryable(services: Services, line: Message): void {
   const { id: messageId, authorId: agentId, state } = line;
   if (line.authorKind !== 'agent') rejectParam('messageId', 'an answer written by an agent');
-  if (state !== 'failed' && state !== 'stopped') {
+  if (!canBeTriedAgain(line)) {
     throw new OstrelError('conflict', 'Only failed or stopped answers can be retried.', {
       details: { messageId, state },
     });
@@ -335,11 +333,6 @@ function checkRetryable(services: Services, line: Message): void {
   if (!services.chats.isMember(line.conversationId, agentId)) {
     throw new OstrelError('conflict', 'This agent is no longer in the chat.', { details: { agentId } });
   }
-}
-
-function outcomeOf({ state, meta: { error } }: Message): string {
-  if (state === 'stopped') return 'was stopped';
-  return error ? `failed (${cutText(error, 160)})` : 'failed';
 }
 
 /**

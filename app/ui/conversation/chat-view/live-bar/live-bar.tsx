@@ -38,7 +38,7 @@ export function LiveBar({ chatId }: { chatId: string }) {
 }
 
 function LiveLine({ run, chatId }: { run: LiveActivity; chatId: string }) {
-  const { runId, agentId, split, deviceId, background } = run;
+  const { runId, agentId, split, deviceId, background, ofCompany } = run;
   const [name, moreId] = [authorName(agentId), useId()];
   const text = presentTexts([split && splitPartLabel(split), liveRunText(run)]).join(' · ');
   const open = anyLiveRunOpen([runId]);
@@ -71,7 +71,7 @@ function LiveLine({ run, chatId }: { run: LiveActivity; chatId: string }) {
           <Elapsed since={run.startedAt} />
         </button>
         {background
-          ? canCall('runs.cancel') && <StopRunButton runId={runId} agentId={agentId} background />
+          ? !ofCompany && canCall('runs.cancel') && <StopRunButton runId={runId} agentId={agentId} background />
           : canCall('messages.stop') && <StopRunButton runId={runId} agentId={agentId} chatId={chatId} />}
       </div>
       <div id={moreId}>{open && <LazyRunMore run={run} chatId={chatId} />}</div>

@@ -83,9 +83,9 @@ function WorkPart({ run }: { run: LiveActivity }) {
   );
 }
 
-/** The company stops its agents for a member only in chats of theirs. */
-function mayStop({ ofCompany, chats = [] }: LiveActivity): boolean {
-  return canCall('runs.cancel') && (!ofCompany || chats.length > 0);
+/** The company stops its agents for a member only in chats of theirs, and no part of their work alone. */
+function mayStop({ ofCompany, chats = [], split }: LiveActivity): boolean {
+  return canCall('runs.cancel') && (!ofCompany || (chats.length > 0 && !split));
 }
 
 function WorkFacts({ run }: { run: LiveActivity }) {
