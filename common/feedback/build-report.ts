@@ -1,7 +1,7 @@
-import type { EachField } from '../columns.ts';
+import { type EachField, eachField } from '../columns.ts';
 import { firstChars } from '../text/cut-text.ts';
 import { cleanMime, reportFileName } from './clean-file.ts';
-import { type FeedbackReport, reportLimits } from './feedback-report.ts';
+import { type FeedbackReport, type ReportImage, reportLimits } from './feedback-report.ts';
 import { sealOverhead } from './sealed-report.ts';
 
 type Redact = (text: string) => string;
@@ -39,7 +39,7 @@ export function buildReport(report: Omit<FeedbackReport, 'v'>, redact: Redact): 
     clientDiagnostics: cutGiven(report.clientDiagnostics, diagnosticsChars),
     dictated: report.dictated,
     task: report.task && firstChars(report.task, taskChars),
-    images: images.length > 0 ? images.map(({ mime, base64 }) => ({ mime, base64 })) : undefined,
+    images: images.length > 0 ? images.map(({ mime, base64 }) => eachField<ReportImage>({ mime, base64 })) : undefined,
     files: files.length > 0 ? files : undefined,
   } satisfies EachField<FeedbackReport>;
   const text = JSON.stringify(built);

@@ -1,4 +1,4 @@
-import { dropUndefined } from '../columns.ts';
+import { eachField } from '../columns.ts';
 import { asObject } from '../json.ts';
 
 const statuses = [
@@ -13,13 +13,17 @@ const statuses = [
   'error',
 ] as const;
 
-export interface UpdateState {
+/** What other PCs are told, too. */
+interface ToldUpdateState {
   ok: true;
   status?: (typeof statuses)[number];
   version?: string;
   availableVersion?: string;
   message?: string;
   automaticInstall?: boolean;
+}
+
+export interface UpdateState extends ToldUpdateState {
   /** These come with the updater's own events only. */
   percent?: number;
   needsPassword?: boolean;
@@ -36,7 +40,7 @@ export interface UpdateState {
 export function readUpdateState(answer: unknown): UpdateState {
   const said = asObject(answer);
   const text = (value: unknown, max: number) => (typeof value === 'string' && value ? value.slice(0, max) : undefined);
-  return dropUndefined({
+  return eachField<ToldUpdateState>({
     ok: true,
     status: statuses.find((status) => status === said.status),
     version: text(said.version, 64),

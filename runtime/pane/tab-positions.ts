@@ -1,5 +1,5 @@
 import { clamp } from '../../common/clamp.ts';
-import { dropUndefined } from '../../common/columns.ts';
+import { eachField } from '../../common/columns.ts';
 import { errorText, OstrelError } from '../../common/errors.ts';
 import { asNumber, asObject, type JsonObject } from '../../common/json.ts';
 import { maxTabIdLength } from '../../common/methods/tabs.ts';
@@ -56,7 +56,7 @@ export function tabPositionOf(sent: JsonObject): TabPosition | undefined {
   if (typeof tab !== 'string' || !tab || tab.length > maxTabIdLength) return undefined;
   if (typeof from !== 'string' || from.length > 64 || fraction === undefined) return undefined;
   if ([sent.line, sent.time].some((given) => given !== undefined && (asNumber(given) ?? -1) < 0)) return undefined;
-  return dropUndefined({
+  return eachField<TabPosition>({
     tab,
     fraction: clamp(fraction, 0, 1),
     line: line && Math.floor(line),

@@ -1,4 +1,4 @@
-import { dropUndefined } from '../../common/columns.ts';
+import { eachField } from '../../common/columns.ts';
 import { asObject, asText } from '../../common/json.ts';
 import { cleanLine, firstChars } from '../../common/text/cut-text.ts';
 import { dayMs } from '../../common/time/durations.ts';
@@ -22,5 +22,9 @@ export function readPress(told: unknown, now: number): Press | undefined {
   const { stopped, at, from } = asObject(told);
   if (typeof stopped !== 'boolean' || !Number.isSafeInteger(at)) return undefined;
   const pressedAt = Math.min(Number(at), now + farthestAheadMs);
-  return dropUndefined({ stopped, at: pressedAt, from: firstChars(cleanLine(asText(from)), nameChars) || undefined });
+  return eachField<Press>({
+    stopped,
+    at: pressedAt,
+    from: firstChars(cleanLine(asText(from)), nameChars) || undefined,
+  });
 }

@@ -112,10 +112,13 @@ test('one key begins and ends a dictation, and where nothing can hear it, its no
   await page.waitForTimeout(2000);
   await page.keyboard.press('Space');
   await button('Transcribe again').waitFor();
+  const choice = page.getByRole('combobox', { name: 'Speech to text: provider' }).and(page.locator(':focus'));
   await button('Open').click();
-  await page.getByText('Speech models on this PC').waitFor();
+  await choice.waitFor();
+  await button('Advanced').click();
+  await choice.waitFor({ state: 'detached' });
   await button('Get one').click();
-  await page.getByRole('combobox', { name: 'Speech to text: provider' }).and(page.locator(':focus')).waitFor();
+  await choice.waitFor();
   if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/get-one.png` });
 });
 

@@ -5,6 +5,7 @@ import type {
   AgentBrowserFrame,
   AgentBrowserState,
   BrowserHolder,
+  BrowserTab,
   LiveFrame,
   SideTabState,
 } from '../../../common/records/live-view.ts';
@@ -25,7 +26,7 @@ export const viewAnswers: { [Name in ViewMethod]: (answer: unknown) => Result<Na
   'side.pullPart': partOf,
   'side.nav': () => ({ ok: true }),
   'side.input': () => ({ ok: true }),
-  'side.open': (answer) => dropUndefined<Result<'side.open'>>({ ok: true, tab: textIn(asObject(answer).tab) }),
+  'side.open': (answer) => eachField<Result<'side.open'>>({ ok: true, tab: textIn(asObject(answer).tab) }),
 };
 
 function pulled<State, Frame>(answer: unknown, state: (sent: unknown) => State, frame: (sent: JsonObject) => Frame) {
@@ -47,9 +48,7 @@ function browserState(sent: unknown): AgentBrowserState {
   return eachField<AgentBrowserState>({
     agentId: asText(agentId),
     open: open === true,
-    tabs: asObjects(tabs).map((one) => {
-      return { tab: asText(one.tab), url: asText(one.url), title: asText(one.title), active: one.active === true };
-    }),
+    tabs: asObjects(tabs).map(browserTab),
     tab: textIn(tab),
     live: live === true,
     shown: shown === true || undefined,
@@ -57,6 +56,10 @@ function browserState(sent: unknown): AgentBrowserState {
     takeover: isPlainObject(takeover) ? takeoverIn(takeover) : undefined,
     at: asNumber(at) ?? 0,
   });
+}
+
+function browserTab({ tab, url, title, active }: JsonObject): BrowserTab {
+  return eachField<BrowserTab>({ tab: asText(tab), url: asText(url), title: asText(title), active: active === true });
 }
 
 type Takeover = NonNullable<AgentBrowserState['takeover']>;
@@ -94,12 +97,18 @@ function tabState(sent: unknown): SideTabState {
     back: back === true,
     forward: forward === true,
     loading: loading === true,
-    dialog: isPlainObject(dialog) ? { type: asText(dialog.type), message: asText(dialog.message) } : undefined,
+    dialog: isPlainObject(dialog) ? dialogIn(dialog) : undefined,
     editing: asNumber(editing),
     saved: readSaved(saved),
     error: textIn(error),
     at: asNumber(at) ?? 0,
   });
+}
+
+type PageDialog = NonNullable<SideTabState['dialog']>;
+
+function dialogIn({ type, message }: JsonObject): PageDialog {
+  return eachField<PageDialog>({ type: asText(type), message: asText(message) });
 }
 
 function textIn(value: unknown): string | undefined {

@@ -8,6 +8,7 @@ import { firstChars } from '../../../common/text/cut-text.ts';
 import { longestDaysMs } from '../../../common/time/durations.ts';
 import { isValidZone } from '../../../common/time/zone.ts';
 import type { Services } from '../../services.ts';
+import type { WorkingHours } from '../free/work-window.ts';
 import type { BusyAnswer } from '../who/busy-answer.ts';
 
 const maxSpans = 2000;
@@ -41,7 +42,7 @@ function readAnswer({ tz, hours, bufferMin, busy, fixed, unread, connects, entri
   const buffer = Number(bufferMin);
   return eachField<BusyAnswer>({
     tz: typeof tz === 'string' && isValidZone(tz) ? tz : 'UTC',
-    hours: typeof start === 'string' && typeof end === 'string' ? { start, end } : undefined,
+    hours: typeof start === 'string' && typeof end === 'string' ? eachField<WorkingHours>({ start, end }) : undefined,
     bufferMin: buffer >= 0 && buffer <= maxBufferMin ? buffer : 0,
     busy: readSpans(busy),
     fixed: readSpans(fixed),
@@ -57,7 +58,7 @@ function readSpans(list: unknown): TimeSpan[] {
   return asObjects(list)
     .filter(isSpan)
     .slice(0, maxSpans)
-    .map(({ startAt, endAt }) => ({ startAt, endAt }));
+    .map(({ startAt, endAt }) => eachField<TimeSpan>({ startAt, endAt }));
 }
 
 function readEntries(list: unknown[]): SharedEntry[] {

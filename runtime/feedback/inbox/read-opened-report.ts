@@ -1,4 +1,4 @@
-import { dropUndefined, type EachField } from '../../../common/columns.ts';
+import { dropUndefined, type EachField, eachField } from '../../../common/columns.ts';
 import { cleanMime, reportFileName } from '../../../common/feedback/clean-file.ts';
 import {
   isReportImageMime,
@@ -31,6 +31,9 @@ const signatures: Record<ReportImageMime, (bytes: Buffer) => boolean> = {
   'image/webp': (bytes) => hasMark(bytes, 'RIFF') && hasMark(bytes, 'WEBP', 8),
 };
 
+type ImageFacts = NonNullable<InboxReport['images']>[number];
+type FileFacts = NonNullable<InboxReport['files']>[number];
+
 /** Anyone may have written the report: every field is checked and cut again. Nothing for one that says nothing. */
 export function readOpenedReport(id: string, value: unknown, receivedAt: number): OpenedReport | undefined {
   const report = asObject(value);
@@ -56,8 +59,14 @@ export function readOpenedReport(id: string, value: unknown, receivedAt: number)
     diagnostics: given(report.diagnostics, diagnosticsChars),
     clientDiagnostics: given(report.clientDiagnostics, diagnosticsChars),
     task: matching(taskPath, firstChars(asText(report.task), taskChars)),
-    images: images.length > 0 ? images.map(({ mime, bytes }) => ({ mime, size: bytes.length })) : undefined,
-    files: files.length > 0 ? files.map(({ name, mime, bytes }) => ({ name, mime, size: bytes.length })) : undefined,
+    images:
+      images.length > 0
+        ? images.map(({ mime, bytes }) => eachField<ImageFacts>({ mime, size: bytes.length }))
+        : undefined,
+    files:
+      files.length > 0
+        ? files.map(({ name, mime, bytes }) => eachField<FileFacts>({ name, mime, size: bytes.length }))
+        : undefined,
   } satisfies EachField<Omit<InboxReport, 'handled'>>;
   return { record: dropUndefined(record), images: bytesOf(images), files: bytesOf(files) };
 }

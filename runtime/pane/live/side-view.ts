@@ -7,7 +7,7 @@ import {
 } from '../../../common/browser/input-commands.ts';
 import type { LiveInput } from '../../../common/browser/live-input.ts';
 import { elsewhereText, isOnSite, type ShownSite } from '../../../common/browser/shown-site.ts';
-import { dropUndefined } from '../../../common/columns.ts';
+import { dropUndefined, eachField } from '../../../common/columns.ts';
 import { errorData } from '../../../common/error-data.ts';
 import { throwUnavailable } from '../../../common/errors.ts';
 import { asNumber, asObject, asText, isPlainObject, type JsonObject } from '../../../common/json.ts';
@@ -256,7 +256,11 @@ export function readSaved(sent: unknown): SideTabState['saved'] {
   const number = asNumber(file);
   return number === undefined
     ? undefined
-    : { file: number, name: firstChars(asText(name), 300), failed: failed === true };
+    : eachField<NonNullable<SideTabState['saved']>>({
+        file: number,
+        name: firstChars(asText(name), 300),
+        failed: failed === true,
+      });
 }
 
 function tell({ listeners }: WatchedTab): void {

@@ -1,3 +1,4 @@
+import { eachField } from '../../../common/columns.ts';
 import { throwUnavailable } from '../../../common/errors.ts';
 import { asNumber, asObject, asObjects, asText, type JsonObject } from '../../../common/json.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
@@ -30,14 +31,16 @@ export function readPicture(serial: string, answer: JsonObject): PhonePicture {
   return { serial, data: Buffer.from(data, 'base64'), mime, width, height, scale, screen };
 }
 
+type FrontApp = NonNullable<PhoneState['front']>;
+
 export function readState(serial: string, answer: JsonObject): PhoneState {
   const { interactive, locked, biometric, wrote } = answer;
   if (typeof interactive !== 'boolean' || typeof locked !== 'boolean' || typeof biometric !== 'boolean') {
     throwUnavailable('The phone did not report its screen state.');
   }
   const [pkg, title] = [answer.pkg, answer.title].map((text) => firstChars(asText(text), 200));
-  const front = pkg ? { pkg, ...(title && { title }) } : undefined;
-  return { serial, interactive, locked, biometric, ...(wrote === true && { wrote }), ...(front && { front }) };
+  const front = pkg ? eachField<FrontApp>({ pkg, title: title || undefined }) : undefined;
+  return eachField<PhoneState>({ serial, interactive, locked, biometric, wrote: wrote === true || undefined, front });
 }
 
 export function readTree(serial: string, answer: JsonObject): PhoneTree {

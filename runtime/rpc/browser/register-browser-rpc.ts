@@ -1,4 +1,4 @@
-import { dropUndefined } from '../../../common/columns.ts';
+import { dropUndefined, eachField } from '../../../common/columns.ts';
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import { asNumber, asObjects, asText } from '../../../common/json.ts';
 import { browserMethods } from '../../../common/methods/browser.ts';
@@ -87,7 +87,8 @@ async function listEverywhere({ browserView, pcs, devices }: Services): Promise<
     if (!devices.isOnline(id)) return [];
     const answer = await devices.call(id, 'browser.list', null, { timeoutMs: listMs }).catch(() => []);
     return asObjects(answer).map(({ agentId, tabs, url, title }) => {
-      return { agentId: asText(agentId), pc: name, tabs: asNumber(tabs) ?? 0, url: asText(url), title: asText(title) };
+      const shown = { tabs: asNumber(tabs) ?? 0, url: asText(url), title: asText(title) };
+      return eachField<AgentBrowserEntry>({ agentId: asText(agentId), pc: name, ...shown });
     });
   });
   const entries = (await Promise.all([browserView.list(), ...there])).flat();

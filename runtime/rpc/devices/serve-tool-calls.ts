@@ -1,4 +1,4 @@
-import { dropUndefined, type EachField } from '../../../common/columns.ts';
+import { type EachField, eachField } from '../../../common/columns.ts';
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import { asObject, asText, isPlainObject, type JsonObject } from '../../../common/json.ts';
 import { type GateCapability, permissionCategories } from '../../../common/security/security-settings.ts';
@@ -71,7 +71,7 @@ function readSaid(params: unknown): GateCapability[] {
 /** One company has the same ids on all PCs of a person. */
 function readTurn(params: unknown): ToolCaller['turnThere'] {
   const { agentId, conversationId, taskId } = asObject(params);
-  return dropUndefined({
+  return eachField<NonNullable<ToolCaller['turnThere']>>({
     agentId: asText(agentId),
     conversationId: asText(conversationId) || undefined,
     taskId: asText(taskId) || undefined,

@@ -177,6 +177,6 @@ function sessionFromRow(row: Row): EngineSession {
     promptKey: textOrUndefined(row.prompt_key),
     mode: textOrUndefined(row.mode),
     updatedAt: Number(row.updated_at),
-    costTotal: usd !== undefined && ref ? { ref, usd } : undefined,
+    costTotal: usd !== undefined && ref ? eachField<NonNullable<EngineSession['costTotal']>>({ ref, usd }) : undefined,
   });
 }

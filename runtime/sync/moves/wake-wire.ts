@@ -104,7 +104,7 @@ function tripsOf(wire: JsonObject): WakeTrips | undefined {
 
 export function routeFromWire({ route }: JsonObject): WakeWire['route'] {
   const { effort, temperature, reason } = asObject(route);
-  return dropUndefined({
+  return eachField<NonNullable<WakeWire['route']>>({
     effort: normalizeEffort(effort),
     temperature: asNumber(temperature),
     reason: asText(reason).slice(0, maxId) || undefined,

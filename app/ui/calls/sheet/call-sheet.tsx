@@ -127,7 +127,7 @@ function DeafNote({ why }: { why: string }) {
     <p role="status">
       {why}{' '}
       {canCall('settings.update') && (
-        <button type="button" class="link touch-target" onClick={() => goTo.settings('models')}>
+        <button type="button" class="link touch-target" onClick={() => goTo.settings('models', 'stt')}>
           Open the settings
         </button>
       )}

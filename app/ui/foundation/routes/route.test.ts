@@ -12,7 +12,7 @@ test.each<[string, Route]>([
   ['#/team/a/split/s', { view: 'team', agentId: 'a', splitId: 's' }],
   ['#/team/a/work', { view: 'team', agentId: 'a', work: true }],
   ['#/team/a/prompt', { view: 'team', agentId: 'a', prompt: true }],
-  ['#/settings/models', { view: 'settings', section: 'models' }],
+  ['#/settings/models/stt', { view: 'settings', section: 'models', row: 'stt' }],
 ])('%s is read and written', (hash, route) => {
   expect(parseRoute(hash)).toStrictEqual(route);
   expect(routeHash(route)).toBe(hash);

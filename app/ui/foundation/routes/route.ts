@@ -24,7 +24,7 @@ export type Route =
   | { view: 'chat'; id: string }
   | { view: 'chats' }
   | { view: 'calls'; chat?: string }
-  | { view: 'settings'; section?: string }
+  | { view: 'settings'; section?: string; row?: string }
   | TasksRoute
   | TeamRoute;
 
@@ -35,7 +35,8 @@ const readers: Record<Route['view'], (pieces: string[], query: URLSearchParams) 
   calls: ([chat]) => dropUndefined({ view: 'calls', chat }),
   tasks: ([task], query) => tasksRoute(task, query),
   team: teamRoute,
-  settings: ([section]) => (section === 'agents' ? { view: 'team' } : dropUndefined({ view: 'settings', section })),
+  settings: ([section, row]) =>
+    section === 'agents' ? { view: 'team' } : dropUndefined({ view: 'settings', section, row }),
 };
 
 export function parseRoute(hash: string): Route {
@@ -88,7 +89,7 @@ function piecesOf(route: Route): (string | undefined)[] {
     case 'calls':
       return [route.chat];
     case 'settings':
-      return [route.section];
+      return [route.section, route.row];
     case 'tasks':
       return [route.task];
     case 'team':

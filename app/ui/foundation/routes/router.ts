@@ -1,4 +1,5 @@
 import { computed, signal } from '@preact/signals';
+import type { ModelUse } from '../../../../common/models/model-uses.ts';
 import { takeTokenFromAddress } from '../link/page-key.ts';
 import { showAddress } from './page-history.ts';
 import { parseRoute, type Route, routeHash } from './route.ts';
@@ -35,6 +36,7 @@ export const goTo = {
   prompt: (agentId: string) => navigate({ view: 'team', agentId, prompt: true }),
   person: (personId: string) => navigate({ view: 'team', personId }),
   addPerson: () => navigate({ view: 'team', addPerson: true }),
-  settings: (section?: string) => navigate({ view: 'settings', section }),
+  /** A row that can be led to takes `useSoughtRow`. */
+  settings: (section?: string, row?: ModelUse) => navigate({ view: 'settings', section, row }),
   tasks: (owner?: string) => navigate({ view: 'tasks', owner }),
 };

@@ -66,7 +66,8 @@ function tellLost(why: string): void {
   showToast({ title: 'Part of the dictation was lost', body: why, tone: 'error' }, noticeMs);
 }
 
-/** Where the person can do what the reason asks for. */
+/** Where the person can do what the reason asks for. Accounts come first on that page. */
 function setUpRoute(reason = ''): string | undefined {
-  return reason.includes('Settings › Models') && canCall('voice.pullLocal') ? '#/settings/models' : undefined;
+  if (!reason.includes('Settings › Models') || !canCall('voice.pullLocal')) return undefined;
+  return reason.includes('Reconnect it') ? '#/settings/models' : '#/settings/models/stt';
 }

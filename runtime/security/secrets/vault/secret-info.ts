@@ -1,14 +1,16 @@
-import { dropUndefined, type EachField } from '../../../../common/columns.ts';
+import { dropUndefined, type EachField, eachField } from '../../../../common/columns.ts';
 import type { SecretFacts, SecretGroupInfo, SecretInfo } from '../../../../common/records/secret.ts';
 import { effectiveRoute } from './filing.ts';
 import type { GroupRow, ListedSecret } from './secret-store.ts';
+
+type GroupOfSecret = NonNullable<SecretInfo['group']>;
 
 export function secretInfo(row: ListedSecret, group: GroupRow | undefined, unreadable: boolean): SecretInfo {
   const ofSecret = {
     kind: row.kind,
     hint: (!unreadable && row.hint) || undefined,
     conversationId: row.conversationId ?? undefined,
-    group: group && { id: group.id, label: group.label, kind: group.kind },
+    group: group && eachField<GroupOfSecret>({ id: group.id, label: group.label, kind: group.kind }),
     field: row.field ?? undefined,
     unreadable: unreadable || undefined,
   } satisfies EachField<Omit<SecretInfo, keyof SecretFacts>>;

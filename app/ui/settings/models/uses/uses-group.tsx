@@ -42,6 +42,7 @@ import { pcText } from '../../../foundation/pc-text.ts';
 import { askManager } from '../../../tasks/ask-manager.ts';
 import { settingsQuery } from '../../search/settings-query.ts';
 import { settingLabel } from '../../setting-rows.ts';
+import { soughtRow, useSoughtRow } from '../../sought-row.ts';
 import { findAccount } from '../accounts/account-actions.ts';
 import { askWhoseModel } from '../accounts/own-server.ts';
 import { PaidUseRow } from '../paid-use-row.tsx';
@@ -63,13 +64,6 @@ const costModeOptions: Choice<CostMode>[] = [
 ];
 
 const advancedOpen = signal(false);
-const soughtUse = signal<ModelUse | undefined>(undefined);
-
-/** Leads to the row of that use, which is folded away at first. */
-export function showUse(use: ModelUse): void {
-  soughtUse.value = use;
-  advancedOpen.value = true;
-}
 
 const dotLooks = {
   ready: { title: 'Ready', tone: 'ok' },
@@ -88,6 +82,10 @@ export function UsesGroup() {
     watchSpeechPulls();
     void refreshLocalModels();
   }, []);
+  const sought = soughtRow.value;
+  useLayoutEffect(() => {
+    if (sought) advancedOpen.value = true;
+  }, [sought]);
   if (!settings) return null;
 
   const { state, text } = usesSummary(entries);
@@ -203,14 +201,7 @@ function UseRow({ entry, facts }: { entry: ModelUseEntry; facts: UseFacts }) {
   const models = modelOptions(entry, provider, facts);
   const download = downloadOf(use, facts);
   const locked = !canCall('settings.update');
-  const choice = useRef<HTMLDivElement>(null);
-  const sought = soughtUse.value === use;
-  useLayoutEffect(() => {
-    if (!sought) return;
-    soughtUse.value = undefined;
-    choice.current?.closest('.setting')?.scrollIntoView({ block: 'center' });
-    choice.current?.querySelector('button')?.focus({ preventScroll: true });
-  }, [sought]);
+  const choice = useSoughtRow(use);
 
   function store(value: string): void {
     const { download: toFetch, ...patch } = routingForUse(use, value, facts.speechModels);

@@ -22,8 +22,8 @@ import {
 } from '../../../data/speech-models.ts';
 import { canCall } from '../../../foundation/link/session.ts';
 import { pcText } from '../../../foundation/pc-text.ts';
+import { goTo } from '../../../foundation/routes/router.ts';
 import { settingLabel } from '../../setting-rows.ts';
-import { showUse } from '../uses/uses-group.tsx';
 
 const mostNamed = 4;
 const purposeNames: Partial<Record<SpeechPurpose, string>> = { stt: 'Dictation', tts: 'Reading voice' };
@@ -43,7 +43,7 @@ export function SpeechModelsGroup() {
           label={<span class="muted">None yet</span>}
           hint="Uses offers them under Speech to text and Text to speech"
         >
-          {canCall('voice.pullLocal') && <Button onClick={() => showUse('stt')}>Get one</Button>}
+          {canCall('voice.pullLocal') && <Button onClick={() => goTo.settings('models', 'stt')}>Get one</Button>}
         </SettingsRow>
       )}
       {answer && models?.map((model) => <SpeechModelRow key={model.id} model={model} engine={answer.engine} />)}
