@@ -7,6 +7,7 @@ import type { Message } from '../../../common/records/message.ts';
 import type { Task } from '../../../common/records/task.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
+import { hasLeft } from '../../visibility/colleague-turn.ts';
 import { mayGive } from '../work/giving/give-rights.ts';
 
 type AskingLine = Pick<Message, 'conversationId' | 'authorId' | 'mentions' | 'seq'>;
@@ -34,22 +35,26 @@ export function askedInLine(services: Services, line: Message): string | undefin
   return ask || appTodoBlocks(line.body).length > 0 ? askedPerson(services, line, ask ?? {}) : undefined;
 }
 
-/** The colleague whom an ask at this place of a chat goes to; nothing when it goes to the owner, as every secret does. */
+/**
+ * Whom an ask at this place of a chat goes to, as the owner gets every secret: who spoke last. In a task's room where no person
+ * has, that is the colleague who gave the work.
+ */
 export function lastPersonAuthor(
-  { chats, tasks, log }: Services,
+  services: Services,
   chatId: string,
   seq: number,
   widget?: JsonObject,
 ): string | undefined {
   if (widget && hasSecretField(widget)) return undefined;
+  const { chats, tasks, log } = services;
   return guarded(log, 'last author not looked up', () => {
     const author = chats.messageStore.lastHumanAuthor(chatId, seq);
-    // A task's room may have heard no person yet, only for whom the work is.
-    if (!author) return colleagueWhoGave(tasks.repo.get(chatId));
-    return isPersonId(author) && chats.isMember(chatId, author) ? author : undefined;
+    if (!author) return colleagueWhoGave(services, tasks.repo.get(chatId));
+    return isPersonId(author) && !chats.isMember(chatId, author) ? undefined : author;
   });
 }
 
-export function colleagueWhoGave(task: Task | undefined): string | undefined {
-  return [task?.assignedBy, task?.createdBy].find((id) => id !== undefined && isPersonId(id));
+export function colleagueWhoGave(services: Services, task: Task | undefined): string | undefined {
+  const gave = [task?.assignedBy, task?.createdBy].find((id) => id !== undefined && isPersonId(id));
+  return gave && !hasLeft(services, gave) ? gave : undefined;
 }
