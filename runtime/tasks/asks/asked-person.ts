@@ -36,8 +36,8 @@ export function askedInLine(services: Services, line: Message): string | undefin
 }
 
 /**
- * Whom an ask at this place of a chat goes to, as the owner gets every secret: who spoke last. In a task's room where no person
- * has, that is the colleague who gave the work.
+ * Whom an ask at this place of a chat goes to: who spoke last, but the owner gets every secret. Where no person has spoken, it is
+ * the colleague who gave the work of this room, or whose own chat it is.
  */
 export function lastPersonAuthor(
   services: Services,
@@ -49,7 +49,7 @@ export function lastPersonAuthor(
   const { chats, tasks, log } = services;
   return guarded(log, 'last author not looked up', () => {
     const author = chats.messageStore.lastHumanAuthor(chatId, seq);
-    if (!author) return colleagueWhoGave(services, tasks.repo.get(chatId));
+    if (!author) return colleagueWhoGave(services, tasks.repo.get(chatId)) ?? onlyPersonIn(chats, chatId);
     return isPersonId(author) && !chats.isMember(chatId, author) ? undefined : author;
   });
 }
@@ -57,4 +57,9 @@ export function lastPersonAuthor(
 export function colleagueWhoGave(services: Services, task: Task | undefined): string | undefined {
   const gave = [task?.assignedBy, task?.createdBy].find((id) => id !== undefined && isPersonId(id));
   return gave && !hasLeft(services, gave) ? gave : undefined;
+}
+
+export function onlyPersonIn(chats: Services['chats'], chatId: string): string | undefined {
+  const [only, ...others] = chats.members(chatId).filter(({ kind }) => kind === 'human');
+  return others.length === 0 ? only?.memberId : undefined;
 }
