@@ -16,6 +16,7 @@ import { guarded } from '../../../machine/log/log.ts';
 import { publishMessage } from '../../org/chats/lines/publish-line.ts';
 import type { Services } from '../../services.ts';
 import { isQuestion } from '../../turns/input/answered-question.ts';
+import { onlyPersonIn } from './asked-person.ts';
 import { blockKeyOf } from './block-todo.ts';
 import { offers, spoken } from './offered-answers.ts';
 import { type AnsweredAsk, behindAsk, wakeForAnswer } from './post-answer.ts';
@@ -195,10 +196,12 @@ function asksBefore({ chats }: Services, { conversationId, seq, replyTo, authorI
   const before = replyTo
     ? [chats.message(replyTo) ?? []].flat()
     : chats.messages(conversationId, { beforeSeq: seq, limit: linesLookedAt });
+  // A line says whom it asks only where there are several.
+  const asked = onlyPersonIn(chats, conversationId) ?? humanId;
   const said = before.findLastIndex((one) => one.authorId === authorId && one.kind === 'text' && !isQuestion(one.body));
   return before
     .slice(said + 1)
     .filter(({ authorKind, kind }) => authorKind === 'agent' && kind === 'text')
-    .filter((asking) => (asking.meta.asks ?? humanId) === authorId)
+    .filter((asking) => (asking.meta.asks ?? asked) === authorId)
     .filter((asking) => mentions.length === 0 || mentions.includes(asking.authorId));
 }

@@ -7,6 +7,7 @@ import type { Message } from '../../../common/records/message.ts';
 import type { Task } from '../../../common/records/task.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
+import { hasLeft } from '../../visibility/colleague-turn.ts';
 import { mayGive } from '../work/giving/give-rights.ts';
 
 type AskingLine = Pick<Message, 'conversationId' | 'authorId' | 'mentions' | 'seq'>;
@@ -34,22 +35,31 @@ export function askedInLine(services: Services, line: Message): string | undefin
   return ask || appTodoBlocks(line.body).length > 0 ? askedPerson(services, line, ask ?? {}) : undefined;
 }
 
-/** The colleague whom an ask at this place of a chat goes to; nothing when it goes to the owner, as every secret does. */
+/**
+ * Whom an ask at this place of a chat goes to: who spoke last, but the owner gets every secret. Where no person has spoken, it is
+ * the colleague who gave the work of this room, or whose own chat it is.
+ */
 export function lastPersonAuthor(
-  { chats, tasks, log }: Services,
+  services: Services,
   chatId: string,
   seq: number,
   widget?: JsonObject,
 ): string | undefined {
   if (widget && hasSecretField(widget)) return undefined;
+  const { chats, tasks, log } = services;
   return guarded(log, 'last author not looked up', () => {
     const author = chats.messageStore.lastHumanAuthor(chatId, seq);
-    // A task's room may have heard no person yet, only for whom the work is.
-    if (!author) return colleagueWhoGave(tasks.repo.get(chatId));
-    return isPersonId(author) && chats.isMember(chatId, author) ? author : undefined;
+    if (!author) return colleagueWhoGave(services, tasks.repo.get(chatId)) ?? onlyPersonIn(chats, chatId);
+    return isPersonId(author) && !chats.isMember(chatId, author) ? undefined : author;
   });
 }
 
-export function colleagueWhoGave(task: Task | undefined): string | undefined {
-  return [task?.assignedBy, task?.createdBy].find((id) => id !== undefined && isPersonId(id));
+export function colleagueWhoGave(services: Services, task: Task | undefined): string | undefined {
+  const gave = [task?.assignedBy, task?.createdBy].find((id) => id !== undefined && isPersonId(id));
+  return gave && !hasLeft(services, gave) ? gave : undefined;
+}
+
+export function onlyPersonIn(chats: Services['chats'], chatId: string): string | undefined {
+  const [only, ...others] = chats.members(chatId).filter(({ kind }) => kind === 'human');
+  return others.length === 0 ? only?.memberId : undefined;
 }

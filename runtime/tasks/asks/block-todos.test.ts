@@ -14,6 +14,7 @@ import { testTurns } from '../../../tests/support/test-turns.ts';
 import { lineContext } from '../../org/agent-texts/lines/line-context.ts';
 import { messageLines } from '../../org/agent-texts/lines/message-lines.ts';
 import { ingestBlockTodos } from '../../org/chat-blocks/block-todos.ts';
+import { openDirectChat } from '../../org/chats/direct/open-direct-chat.ts';
 import { saidToTurn } from '../../turns/reader/turn-reader.ts';
 import { runAsCaller } from '../../visibility/caller.ts';
 import { postAskLine } from './post-ask-line.ts';
@@ -259,6 +260,17 @@ test.each([
   say(chatId, body, { authorId, replyTo: ask(blocks).id });
   const result = { answer: { text: body.trim() } };
   expect(services.tasks.list({ status: ['done'] })).toMatchObject(closed.map((type) => ({ widget: { type }, result })));
+});
+
+test('what an agent asks in a colleague’s own chat is theirs to answer, though they have not spoken there yet', async () => {
+  const { services, ben, ann, say } = await askingCompany();
+  const own = openDirectChat(services, ann, ben)!;
+  const body = [reason, ...[hall, seats].map((block) => `\`\`\`ui\n${JSON.stringify(block)}\n\`\`\``)].join('\n\n');
+  const line = say(own, body, { authorId: ben, deliver: false });
+  ingestBlockTodos(services, line);
+  expect(services.tasks.todos(9, ann)).toMatchObject([{ title: 'The hall' }]);
+  const said = say(own, 'Dock', { authorId: ann, replyTo: line.id });
+  expect(services.chats.message(said.id)?.meta.answer).toMatchObject({ summary: 'Dock' });
 });
 
 test.each([

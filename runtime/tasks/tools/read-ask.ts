@@ -46,7 +46,8 @@ export function askedPerson(context: ToolContext, widget: JsonObject): string {
   const task = inChat ? undefined : currentTask(context);
   const chatId = inChat ?? (task && rootTaskId(task));
   const spoke = chatId && lastPersonAuthor(services, chatId, Number.MAX_SAFE_INTEGER);
-  const people = colleaguesBehind(services, runId);
-  const asked = [spoke, colleagueWhoGave(task)].find((id) => id && people.includes(id));
+  // The owner's own last word in a colleague's task makes what is asked there theirs.
+  const people = [humanId, ...colleaguesBehind(services, runId)];
+  const asked = [spoke, colleagueWhoGave(services, task)].find((id) => id && people.includes(id));
   return asked && mayGive(services, agent.id, { kind: 'human', id: asked }) ? asked : humanId;
 }

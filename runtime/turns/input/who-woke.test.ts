@@ -8,6 +8,8 @@ import { sampleTask } from '../../../tests/support/sample-task.ts';
 import { ownersStop, settled, testTurns } from '../../../tests/support/test-turns.ts';
 import { openDirectChat } from '../../org/chats/direct/open-direct-chat.ts';
 import type { NewLine } from '../../org/chats/lines/send-line.ts';
+import { ensureTaskRoom } from '../../org/task-rooms/task-room.ts';
+import { askedInLine } from '../../tasks/asks/asked-person.ts';
 import type { TaskPatch } from '../../tasks/work/changes/task-patch.ts';
 import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
 import { inTurnFor } from '../../visibility/turn-now.ts';
@@ -156,6 +158,28 @@ test('a question about work that a colleague gave goes to them, also from whoeve
     ['Which flour shall it be?', mara],
     ['Which yeast shall it be?', ben],
   ]);
+});
+
+test('a question about a colleague’s work goes to the owner who spoke last there, and to nobody who has left', async () => {
+  const { services, mara, ann, say, turn } = await company();
+  const order = (title: string) => {
+    const { id } = services.tasks.create({ title, createdBy: ann, assigneeKind: 'agent', assigneeId: mara });
+    return ensureTaskRoom(services, id).id;
+  };
+  const askedIn = (room: string) => {
+    const body = '```ui\n{"type":"choice","question":"Which kind?","options":["Dark","Light"]}\n```';
+    return askedInLine(services, say(room, body, { authorId: mara, authorKind: 'agent' }));
+  };
+  const [flour, salt] = [order('Order flour'), order('Order salt')];
+  expect(askedIn(flour)).toBe(ann);
+  say(flour, 'Ask me before you pay.', { silent: true });
+  const notes = 'It costs 900 euros. With a yes I pay at once, with a no I leave it.';
+  const ask = { type: 'choice', options: ['Yes', 'No'] };
+  const [, ...people] = await turn((call) => call('tasks.add', { title: 'Shall I pay for the flour?', notes, ask }));
+  expect([people, services.tasks.todos(9, ann)]).toEqual([[ann], []]);
+
+  services.people.revoke(ann);
+  expect(askedIn(salt)).toBe(humanId);
 });
 
 test('a colleague’s word does not bring the owner’s order into their running turn', async () => {
