@@ -62,8 +62,8 @@ function choiceOf(text: string, { enum: choices }: JsonSchema): string {
 }
 
 /**
- * As the one item of a list, the first field of a record that needs no other, or how often something repeats. Of a change `{ old, new }`, nobody knows whether a
- * text is to stand beside the old one or in its place.
+ * As the one item of a list, the first field of a record that needs no other, or how often something repeats. Of a change
+ * `{ old, new }`, nobody knows whether a text is to stand beside the old one or in its place.
  */
 function inItsPlace(text: string, { items, properties = {}, required = [] }: JsonSchema): unknown {
   if (items) return [coerceToSchema(text, items)];
