@@ -7,10 +7,10 @@ import { workStatesOf } from '../../turns/check-ins/agent-work-state.ts';
 export function openWorkList(services: Services): OpenWorkEntry[] {
   const { agents, dispatcher } = services;
   try {
-    return workStatesOf(services, agents.list()).flatMap(({ id: agentId, state, ...work }) => {
+    return workStatesOf(services, agents.list()).flatMap(({ id: agentId, state, open, left, nextLookAt, stuck }) => {
       if (state === 'paused' || state === 'working') return [];
       const held = dispatcher.heldWork(agentId);
-      return state === 'idle' && !held ? [] : dropUndefined({ agentId, ...work, held });
+      return state === 'idle' && !held ? [] : dropUndefined({ agentId, open, left, nextLookAt, stuck, held });
     });
   } catch {
     return [];
