@@ -1,6 +1,7 @@
 import { startCalls } from '../calls/start-calls.ts';
+import { replaceBrowserMenu } from '../controls/menus/text-menu.ts';
 import { addNoticeProvider } from '../controls/notices/notices.ts';
-import { isOnPc } from '../foundation/platform.ts';
+import { isOnPc, isPcWindow } from '../foundation/platform.ts';
 import { watchNewTabs } from '../pane/tabs/watch-new-tabs.ts';
 import { keepFocus } from './focus/keep-focus.ts';
 import { followNews } from './heard/follow-news.ts';
@@ -18,6 +19,7 @@ export function startLater(): () => void {
     followNews();
     addNoticeProvider(microphoneNotice);
     if (isOnPc) startZoneQuestion();
+    if (isPcWindow) replaceBrowserMenu();
   }
   return watchNewTabs();
 }

@@ -49,7 +49,7 @@ export async function requestDeviceCode(outside: Outside, now: number): Promise<
 }
 
 export const noAppText =
-  'Signing in to GitHub isn\'t set up on this PC. "Add by address" connects https://api.githubcopilot.com/mcp/ with a token.';
+  'Signing in to GitHub isn\'t set up here. "Add by address" connects https://api.githubcopilot.com/mcp/ with a token.';
 
 /** Gives the token, the interval to the next poll, or the text that ends the flow. */
 export async function pollForToken(

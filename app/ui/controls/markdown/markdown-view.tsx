@@ -5,7 +5,7 @@ import { parseRoute } from '../../foundation/routes/route.ts';
 import { navigate } from '../../foundation/routes/router.ts';
 import { classes } from '../classes.ts';
 import { closestTo, listen, together } from '../listen.ts';
-import { runOrNotify, showToast } from '../notices/toasts.ts';
+import { runOrNotify } from '../notices/toasts.ts';
 import { writtenAround } from '../written-around.ts';
 import { MarkdownContent } from './markdown-content.tsx';
 import { inlineMarkdownHtml, markdownHtml } from './markdown-html.ts';
@@ -57,7 +57,8 @@ function onMarkdownClick(event: Event): void {
   if (!address && !path) return;
   event.preventDefault();
   if (address?.startsWith('#')) navigate(parseRoute(address));
-  else if (link && address && isPcWindow && 'picture' in link.dataset) loadPicture(link, address);
+  else if (link && address && isPcWindow && 'picture' in link.dataset)
+    runOrNotify(async () => (await import('./load-picture.ts')).loadPicture(link, address));
   else if (address) openLink(address);
   else if (path && (event.type === 'keydown' || getSelection()?.isCollapsed !== false)) {
     const written = writtenAround(event);
@@ -65,18 +66,6 @@ function onMarkdownClick(event: Event): void {
       (await import('../../conversation/attachments/open-path-link.ts')).openPathLink(path, written),
     );
   }
-}
-
-/** In the link's place. If it can't be shown, the next press opens it outside. */
-function loadPicture(link: HTMLElement, src: string): void {
-  const picture = Object.assign(new Image(), { alt: link.textContent, title: src, referrerPolicy: 'no-referrer', src });
-  picture.onerror = () => {
-    delete link.dataset.picture;
-    picture.replaceWith(link);
-    const body = 'Press it again to open its address.';
-    showToast({ title: 'This picture could not be loaded', body, tone: 'error' });
-  };
-  link.replaceWith(picture);
 }
 
 function activateOnKey(event: KeyboardEvent): void {

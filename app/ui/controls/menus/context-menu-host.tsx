@@ -1,13 +1,10 @@
 import { createPortal } from 'preact';
-import { useEffect, useState } from 'preact/hooks';
-import { isPcWindow } from '../../foundation/platform.ts';
-import { closestTo, editableFields, listen } from '../listen.ts';
+import { useState } from 'preact/hooks';
 import { closeContextMenu, contextMenuState } from './context-menu.ts';
 import { LazyMenu } from './lazy-menu.ts';
 
 export function ContextMenuHost() {
   const state = contextMenuState.value;
-  useEffect(() => (isPcWindow ? listen(document, 'contextmenu', onTextMenu) : undefined), []);
   return state ? <MenuAtPoint key={`${state.x},${state.y}`} {...state} /> : null;
 }
 
@@ -27,12 +24,4 @@ function MenuAtPoint({ x, y, sections, host, opener = null }: NonNullable<typeof
       />
     </>
   );
-}
-
-/** The browser's own menu has no place in the app's window: half of its entries do nothing there. */
-async function onTextMenu(event: MouseEvent): Promise<void> {
-  if (event.defaultPrevented || closestTo(event, editableFields)) return;
-  event.preventDefault();
-  const [link, selected] = [closestTo(event, 'a[href]'), getSelection()?.toString().trim() ?? ''];
-  if (link || selected) (await import('./text-menu.ts')).openTextMenu(event, link, selected);
 }

@@ -1,10 +1,22 @@
 import { copyText } from '../copy-text.ts';
-import { closestTo } from '../listen.ts';
+import { closestTo, editableFields, listen } from '../listen.ts';
 import { openContextMenu } from './context-menu.ts';
 import { sectionOf } from './menu-sections.ts';
 
+/** The browser's own menu has no place in the app's window: half of its entries do nothing there. */
+export function replaceBrowserMenu(): void {
+  listen(document, 'contextmenu', (event) => {
+    if (event.defaultPrevented || closestTo(event, editableFields)) return;
+    event.preventDefault();
+    openTextMenu(event);
+  });
+}
+
 /** The menu of a link or of selected text that has no other. */
-export function openTextMenu(event: MouseEvent, link: HTMLElement | null, selected: string): void {
+function openTextMenu(event: MouseEvent): void {
+  const selected = getSelection()?.toString().trim() ?? '';
+  const link = closestTo(event, 'a[href]');
+  if (!link && !selected) return;
   const address = link?.getAttribute('href')?.replace(/^mailto:/, '') ?? '';
   const sections = sectionOf([
     /^[^#/]/.test(address) && { label: 'Copy link', icon: 'copy', onSelect: () => copyText(address) },

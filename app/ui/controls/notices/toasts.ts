@@ -44,9 +44,7 @@ export function showToast(toast: Omit<Toast, 'id'>, ms = usualMs): void {
 
 /** Each action is about its own case, whatever the words. */
 function repeats(toast: Omit<Toast, 'id'>, shown: Toast): boolean {
-  const said = ({ title, body, conversationId, taskId, route: place }: Omit<Toast, 'id'>) =>
-    JSON.stringify([title, body, conversationId, taskId, place]);
-  return !shown.action && !shown.onDismiss && said(toast) === said(shown);
+  return !shown.action && !shown.onDismiss && JSON.stringify({ ...toast, id: shown.id }) === JSON.stringify(shown);
 }
 
 /** The title says what did not happen. */
