@@ -18,6 +18,7 @@ const values = new Map<string, string>();
 const secrets = {
   save: async ({ id = crypto.randomUUID(), value = '' }) => ({ id: values.set(id, value) && id }),
   use: async (id: string) => values.get(id) ?? Promise.reject(new Error('No such secret')),
+  useIfThere: async (id: string) => values.get(id),
   remove: (id: string) => void values.delete(id),
   maskHeldToken() {},
 } as unknown as SecretVault;
