@@ -214,7 +214,7 @@ test('one line that fails does not stop the others, and comes back as it was typ
   expect(await addLine({ text: 'A\nB\nC', slotAt: 5 })).toMatchObject({
     tasks: [{ title: 'A' }, { title: 'C' }],
     failed: ['B'],
-    why: 'no',
+    why: 'Something went wrong. It was logged.',
   });
   expect((await addLine({ text: 'A\nB tomorrow 15:00' })).failed).toEqual(['B tomorrow 15:00']);
 });

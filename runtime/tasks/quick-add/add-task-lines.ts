@@ -1,4 +1,5 @@
 import { readWaited } from '../../../common/chats/written-at.ts';
+import { errorData } from '../../../common/error-data.ts';
 import { errorText, throwNotFound } from '../../../common/errors.ts';
 import { humanId, isPersonId } from '../../../common/ids.ts';
 import type { LineFrom } from '../../../common/methods/line-from-field.ts';
@@ -67,6 +68,7 @@ export async function addTaskLines(
       tasks.push(quickTask(services, { ...line, quest, to, origin, quote, about, pasted }, authorId).task);
     } catch (error) {
       failures.set(item, error);
+      services.log.warn('a typed line became no task', { error: errorText(error) });
     }
   }
   const [reason] = failures.values();
@@ -75,7 +77,7 @@ export async function addTaskLines(
     const left = items.filter((item) => failures.has(item));
     return left.length === items.length ? line.trim() : left.map(({ title }) => title);
   });
-  return { tasks, failed, ...(failures.size > 0 && { why: errorText(reason) }) };
+  return { tasks, failed, ...(failures.size > 0 && { why: errorData(reason).message }) };
 }
 
 /**
