@@ -132,6 +132,9 @@ test('what an agent asks when it writes its line anew is asked on the list, too,
   ).toEqual(['Mini-app', 'Which colour for the posters?', 'Which size for the flyers?']);
 
   expect((await edit('Never mind.')).text).toContain('still waits for its answer');
+  const deleted = ask([{ ...colour, id: 'price', question: 'Which price for the flyers?' }]);
+  const { id: price } = services.tasks.todos().find(({ messageId }) => messageId === deleted.id)!;
+  expect((await call('chat.delete', { messageId: deleted.id })).text).toContain(`(${price}). If I need no answer`);
   const wording = askWording(uiBlockAt(services.chats.requireMessage(line.id).body, 1)!);
   services.tasks.answer({ messageId: line.id, blockIndex: 1, answer: 'b', by: humanId, wording });
   expect([services.tasks.require(first!.id).status, answers()]).toEqual(['done', ['Blue']]);
