@@ -25,9 +25,9 @@ export interface Spent {
   unpriced: number;
 }
 
-/** "3.00 USD + 0.50 EUR + 1 turn at an unknown price" */
+/** "3 USD + 0.50 EUR + 1 turn at an unknown price" */
 export function spentText({ sums, unpriced }: Spent): string {
-  const amounts = sums.map(({ amount, currency }) => `${amount.toFixed(2)} ${currency}`);
+  const amounts = sums.map(({ amount, currency }) => spendAmountText(amount, currency));
   return presentTexts([...amounts, unpriced > 0 && `${countOf(unpriced, 'turn')} at an unknown price`]).join(' + ');
 }
 
