@@ -2,13 +2,13 @@ import { attempt } from '../../../common/attempt.ts';
 import { isWorthTrying } from '../../../common/models/accounts/blocked.ts';
 import { allowedAccounts } from '../../../common/models/accounts/paid-use.ts';
 import { modelsForUse } from '../../../common/models/models-for-use.ts';
-import { isLocalProvider } from '../../../common/models/providers.ts';
+import { isLocalProvider, staysNearby } from '../../../common/models/providers.ts';
 import { pinnedRouting } from '../../../common/models/routing-choice.ts';
 import { serverBaseUrl } from '../../../common/models/server-base-url.ts';
 import type { Account } from '../../../common/records/account.ts';
-import type { CatalogModel } from '../../../common/records/catalog-model.ts';
 import { accountServes } from '../../../common/records/catalog-model.ts';
 import type { Services } from '../../services.ts';
+import { staysNearbyOn } from '../routing/policy/bond.ts';
 
 export interface ModelEndpoint {
   kind: 'http';
@@ -46,25 +46,29 @@ function embeddingTarget(
   const colon = choice.indexOf(':');
   const [prefix, model] = colon > 0 ? [choice.slice(0, colon), choice.slice(colon + 1)] : [undefined, choice];
   const accounts = filter(services.accounts.list().filter(canEmbed));
-
-  const listed = () =>
-    embeddingCandidates(services, accounts).find(
-      (candidate) =>
-        candidate.model.model === model && candidate.model.provider === (prefix ?? candidate.model.provider),
-    );
   const account =
     accounts.find(({ id }) => id === prefix) ??
-    listed()?.account ??
-    accounts.find(({ provider }) => provider === prefix);
+    servingAccount(services, accounts, { choice, prefix, model }) ??
+    // A custom server is no service that its provider would name: the texts would go to somebody else's.
+    accounts.find(({ provider }) => provider === prefix && provider !== 'compatible');
   return account && modelEndpoint(account, model);
 }
 
-/** Each embedding model of the catalog with the first of these accounts that serves it. */
-function embeddingCandidates({ catalog }: Services, accounts: Account[]): { account: Account; model: CatalogModel }[] {
-  return modelsForUse('embeddings', catalog.list()).flatMap((model) => {
-    const account = accounts.find((candidate) => accountServes(candidate, model));
-    return account ? { account, model } : [];
-  });
+/** The first of the accounts that lists the model. Texts for one at home go no further while that is away. */
+function servingAccount(
+  services: Services,
+  accounts: Account[],
+  { choice, prefix, model }: { choice: string; prefix?: string; model: string },
+): Account | undefined {
+  const models = services.catalog.list();
+  const named = prefix
+    ? models.filter(({ available, provider }) => available && provider === prefix)
+    : modelsForUse('embeddings', models);
+  const isHome = staysNearbyOn(services, choice);
+  const serving = named
+    .filter((one) => one.model === model)
+    .flatMap((one) => accounts.filter((account) => accountServes(account, one)));
+  return serving.find((account) => !isHome || staysNearby(account));
 }
 
 /** Nothing when the account's address is not valid. */
