@@ -4,7 +4,7 @@ import { testTurns } from '../../../tests/support/test-turns.ts';
 import { anAccount } from '../accounts/account.test-support.ts';
 import { embeddingRoute } from './embedding-route.ts';
 
-const [words, chat] = ['words-embed', 'chat'];
+const [words, chat] = ['words-embed:latest', 'chat'];
 
 test.each([
   ['the server at home that lists the model', { listed: words, home: true }, 'home'],

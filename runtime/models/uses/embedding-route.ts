@@ -1,12 +1,11 @@
 import { attempt } from '../../../common/attempt.ts';
 import { isWorthTrying } from '../../../common/models/accounts/blocked.ts';
 import { allowedAccounts } from '../../../common/models/accounts/paid-use.ts';
-import { modelsForUse } from '../../../common/models/models-for-use.ts';
 import { isLocalProvider, staysNearby } from '../../../common/models/providers.ts';
 import { pinnedRouting } from '../../../common/models/routing-choice.ts';
 import { serverBaseUrl } from '../../../common/models/server-base-url.ts';
 import type { Account } from '../../../common/records/account.ts';
-import { accountServes } from '../../../common/records/catalog-model.ts';
+import { accountServes, type CatalogModel } from '../../../common/records/catalog-model.ts';
 import type { Services } from '../../services.ts';
 import { staysNearbyOn } from '../routing/policy/bond.ts';
 
@@ -43,32 +42,25 @@ function embeddingTarget(
   const choice = pinnedRouting(services.settings.get().routing, 'embeddings');
   if (!choice) return undefined;
   if (choice === 'local') return localAllowed ? { kind: 'local' } : undefined;
+  const all = services.accounts.list();
+  const usable = filter(all.filter(canEmbed));
   const colon = choice.indexOf(':');
-  const [prefix, model] = colon > 0 ? [choice.slice(0, colon), choice.slice(colon + 1)] : [undefined, choice];
-  const accounts = filter(services.accounts.list().filter(canEmbed));
-  const account =
-    accounts.find(({ id }) => id === prefix) ??
-    servingAccount(services, accounts, { choice, prefix, model }) ??
-    // A custom server is no service that its provider would name: the texts would go to somebody else's.
-    accounts.find(({ provider }) => provider === prefix && provider !== 'compatible');
-  return account && modelEndpoint(account, model);
-}
+  const [prefix, model] = [choice.slice(0, Math.max(0, colon)), choice.slice(colon + 1)];
+  if (all.some(({ id }) => id === prefix)) {
+    const named = usable.find(({ id }) => id === prefix);
+    return named && modelEndpoint(named, model);
+  }
 
-/** The first of the accounts that lists the model. Texts for one at home go no further while that is away. */
-function servingAccount(
-  services: Services,
-  accounts: Account[],
-  { choice, prefix, model }: { choice: string; prefix?: string; model: string },
-): Account | undefined {
-  const models = services.catalog.list();
-  const named = prefix
-    ? models.filter(({ available, provider }) => available && provider === prefix)
-    : modelsForUse('embeddings', models);
-  const isHome = staysNearbyOn(services, choice);
-  const serving = named
-    .filter((one) => one.model === model)
-    .flatMap((one) => accounts.filter((account) => accountServes(account, one)));
-  return serving.find((account) => !isHome || staysNearby(account));
+  // No account is named. The texts for a model at home go no further while that is away.
+  const accounts = staysNearbyOn(services, choice) ? usable.filter(staysNearby) : usable;
+  const isChosen = (one: CatalogModel) => one.model === choice || (one.model === model && one.provider === prefix);
+  for (const one of services.catalog.list().filter((one) => one.available && isChosen(one))) {
+    const account = accounts.find((each) => accountServes(each, one));
+    if (account) return modelEndpoint(account, one.model);
+  }
+  // A custom server is no service that its provider would name: the texts would go to somebody else's.
+  const ofService = accounts.find(({ provider }) => provider === prefix && provider !== 'compatible');
+  return ofService && modelEndpoint(ofService, model);
 }
 
 /** Nothing when the account's address is not valid. */
