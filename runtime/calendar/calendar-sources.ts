@@ -21,7 +21,7 @@ import {
   chooseCalendar,
 } from './caldav/add-caldav-account.ts';
 import { CalDavCalendar } from './caldav/caldav-calendar.ts';
-import type { CalendarProvider } from './calendar-provider.ts';
+import type { CalendarProvider, ReadWindow } from './calendar-provider.ts';
 import { GoogleCalendar } from './google/google-calendar.ts';
 import { MeetingWriter } from './meetings/meeting-writer.ts';
 import { MicrosoftCalendar } from './microsoft/microsoft-calendar.ts';
@@ -30,7 +30,7 @@ import { CalendarMirror } from './sources/calendar-mirror.ts';
 import { CalendarSourceRepo } from './sources/calendar-source-repo.ts';
 import type { ProviderParts } from './sources/provider-parts.ts';
 import { addPublishedCalendar, PublishedCalendar } from './sources/published-calendar.ts';
-import { SourceReader } from './sources/source-reader.ts';
+import { readWindow, SourceReader } from './sources/source-reader.ts';
 import { sourceView } from './sources/source-view.ts';
 import { kindLabel, signInExpired } from './texts.ts';
 import { entrySpan } from './tools/entry-view.ts';
@@ -221,16 +221,25 @@ export class CalendarSources {
     await waitAtMost(freshenWaitMs, Promise.all(shown.map(({ id }) => this.#reader.read(id, 'asked', true))));
   }
 
-  /** The names of the owner's calendars that could not be read when hours were last asked for. */
-  unread(ownerId: string): string[] {
+  /**
+   * The names of the owner's calendars whose appointments may be missing in that time: they could not be read when hours were
+   * last asked for, or of those days they never are.
+   */
+  unread(ownerId: string, { from, to }: ReadWindow): string[] {
+    const zone = personZone(this.services);
+    const read = readWindow(this.services.clock.now(), zone);
+    const neverRead = joined(' and ', [
+      from < read.from && `before ${localDate(read.from, zone)}`,
+      to > read.to && `after ${localDate(read.to - 1, zone)}`,
+    ]);
     return this.#sources
       .list(ownerId)
       .filter(({ visible }) => visible)
       .filter((source) => {
         const { status, lastSyncAt = 0 } = source;
-        return status !== 'ok' || lastSyncAt < this.#askedAt || this.#cannotRead(source) !== undefined;
+        return neverRead || status !== 'ok' || lastSyncAt < this.#askedAt || this.#cannotRead(source) !== undefined;
       })
-      .map(({ label }) => label);
+      .map(({ id, label }) => (this.nameOf(id) ?? label) + (neverRead && ` (${neverRead})`));
   }
 
   /** Why this calendar takes no meetings now. */

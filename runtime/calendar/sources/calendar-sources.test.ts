@@ -1,7 +1,7 @@
 import { createServer, type ServerResponse } from 'node:http';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { deferred } from '../../../common/deferred.ts';
-import { minuteMs } from '../../../common/time/durations.ts';
+import { dayMs, hourMs, minuteMs } from '../../../common/time/durations.ts';
 import { closeAtOnce, listenOnLoopback } from '../../../fakes/loopback.ts';
 import { insertRows } from '../../../tests/support/insert-rows.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
@@ -86,12 +86,15 @@ test('a link that this PC cannot read any more is told apart from one that is go
 test('calendars are read before hours are offered or booked, and those that cannot be are named', async () => {
   const { feed, calendarSources, services } = await linked('Training');
   const span = { startAt: Date.parse('2026-03-03T12:00:00Z'), kind: 'event' } as const;
-  const unread = async () => {
+  const unread = async (days = 0) => {
     services.clock.advance(1000);
     await calendarSources.freshen();
-    return calendarSources.unread('human');
+    const from = services.clock.now() + days * dayMs;
+    return calendarSources.unread('human', { from, to: from + hourMs });
   };
   expect(await unread()).toEqual([]);
+  // Never read, those days would look free.
+  expect(await unread(90)).toEqual(['Club (after 2026-05-01)']);
   feed.answer = answerWith(503, '');
   expect(await unread()).toEqual(['Club']);
   feed.answer = undefined;

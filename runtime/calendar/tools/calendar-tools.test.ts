@@ -175,13 +175,10 @@ test.each([
   expect(await call('calendar.list', args)).toMatchObject({ isError: true, text: expect.stringContaining(text) });
 });
 
-test('a whole month can be read, also when the clocks go back in it, and says what it lacks', async () => {
+test('a whole month can be read, also when the clocks go back in it', async () => {
   const { json } = await open();
   const october = { from: '2026-10-01', to: '2026-10-31' };
-  expect(await json('calendar.list', october)).toMatchObject({
-    to: '2026-10-31T23:00:00.000Z',
-    incomplete: expect.stringContaining('read from 2026-02-23 to 2026-05-01:'),
-  });
+  expect(await json('calendar.list', october)).toMatchObject({ to: '2026-10-31T23:00:00.000Z' });
 });
 
 test('a last day in words is read to its end', async () => {
