@@ -248,6 +248,12 @@ export class CalendarSources {
     return source ? this.meetings.whyNot(source) : 'This calendar is no longer connected.';
   }
 
+  /** Also when it only waits for the person. */
+  takesMeetings(sourceId: string): boolean {
+    const source = this.#sources.get(sourceId);
+    return source !== undefined && this.meetings.takesMeetings(source);
+  }
+
   async #readAll(reason: string): Promise<void> {
     await Promise.all(this.#sources.list().map(({ id }) => this.#reader.read(id, reason)));
   }

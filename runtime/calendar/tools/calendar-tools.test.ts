@@ -48,6 +48,7 @@ async function open(
     list: () => connected,
     listWithRooms: () => connected,
     whyNot: () => undefined,
+    takesMeetings: () => true,
     entryNameOf: (id) => calendarEntryName(company.services, id),
     nameOf: (id) => connected.find((one) => one.id === id)?.label,
     meetings: {
@@ -362,6 +363,19 @@ test('an agent books no time that is taken, unless the person wants that', async
   expect(later.stale).toMatch('Can\'t be read now: "Posteo". ');
   expect(given).toHaveBeenCalledTimes(2);
 });
+
+test.each([{}, { with: ['ann@example.org'] }])(
+  'no other calendar takes the place of one that waits for a sign-in: %j',
+  async (guests) => {
+    const { services, call, json, given } = await open();
+    services.calendarSources.whyNot = (id) => (id === 'dav' ? 'Its sign-in expired.' : undefined);
+    const review = { action: 'create', title: 'Review', start: '2026-03-04 9:00', ...guests };
+    const { text } = await call('calendar.meeting', review);
+    expect(text).toMatch(/^Nothing was done: .*"Posteo" \(dav\).*"Outlook" \(ms\)\.$/);
+    expect(given).not.toHaveBeenCalled();
+    await json('calendar.meeting', { ...review, calendar: 'ms' });
+  },
+);
 
 test.each<[CalendarSourceView[], JsonObject, string]>([
   [[], {}, 'No calendar can take'],
