@@ -107,6 +107,7 @@ export class CalendarSources {
     this.#subscriptions = [
       calendar.onLocalChange((change) => this.#blocks.changed(change)),
       bus.on('person.upserted', ({ id, status }) => status === 'revoked' && this.#removeAllOf(id)),
+      this.#followZone(),
     ];
     this.#firstRead = unrefTimers.set(() => void this.#readAll('start'), firstReadMs);
   }
@@ -254,8 +255,18 @@ export class CalendarSources {
     return source !== undefined && this.meetings.takesMeetings(source);
   }
 
-  async #readAll(reason: string): Promise<void> {
-    await Promise.all(this.#sources.list().map(({ id }) => this.#reader.read(id, reason)));
+  async #readAll(reason: string, isForced = false): Promise<void> {
+    await Promise.all(this.#sources.list().map(({ id }) => this.#reader.read(id, reason, isForced)));
+  }
+
+  /** Whole days begin and end at other times there. */
+  #followZone(): () => void {
+    let zone = personZone(this.services);
+    return this.services.bus.on('settings.updated', () => {
+      const before = zone;
+      zone = personZone(this.services);
+      if (zone !== before) void this.#readAll('zone', true);
+    });
   }
 
   /** Their access has ended, so nobody else could disconnect what they connected here. */

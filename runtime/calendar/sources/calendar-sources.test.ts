@@ -103,6 +103,16 @@ test('calendars are read before hours are offered or booked, and those that cann
   await expect(services.calendar.add({ text: 'Lunch', ...span }, 'agent_1')).rejects.toThrow('That time is taken');
 });
 
+test('whole days stay on their date when the person goes by the clocks of another place', async () => {
+  const { feed, calendarSources, services, shown, sync } = await linked('Birthday');
+  feed.startsAt = '20260303';
+  await sync();
+  calendarSources.start();
+  onTestFinished(() => calendarSources.stop());
+  services.settings.update({ profile: { timezone: 'America/New_York' } });
+  await expect.poll(() => shown()[0]?.startAt).toBe(Date.parse('2026-03-03T00:00:00-05:00'));
+});
+
 test('what a colleague connected goes with their access', async () => {
   const { db, people, calendarSources } = await testServices();
   calendarSources.start();
