@@ -120,6 +120,14 @@ test('the person’s own days come with titles, marked where strangers wrote the
   });
 });
 
+test('hours are free within the time that was asked for', async () => {
+  const { json } = await open();
+  const afternoon = { from: '2026-03-03 13:00', to: '2026-03-03 17:30', minutes: 60 };
+  expect((await json('calendar.list', afternoon)).free).toMatchObject([
+    { free: [{ when: 'Tue 3 Mar 2026, 13:00–17:30' }] },
+  ]);
+});
+
 test('whole days are named by their last day, and read-only is only what its calendar keeps so', async () => {
   const { services, json } = await open();
   services.db.run('UPDATE calendar_events SET all_day = 1, start_at = ?, end_at = ?', [

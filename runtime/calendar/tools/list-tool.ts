@@ -118,9 +118,10 @@ async function freeDays({ services, signal }: ToolContext, targets: CalendarTarg
     (date) => localInstant(date, 0, zone) < to,
   );
   const next = addDays(first, maxFreeDays);
-  const days = await Promise.all(
-    dates.map((date) => freeSlotsOn(services, targets, { date, minutes, zone, now, signal })),
-  );
+  // Whole days are those of each member's own clocks; "tomorrow afternoon" is the asker's.
+  const hourOf = (at: number) => (at === localInstant(localDate(at, zone), 0, zone) ? undefined : at);
+  const search = { minutes, zone, now, after: hourOf(from), before: hourOf(to), signal };
+  const days = await Promise.all(dates.map((date) => freeSlotsOn(services, targets, { date, ...search })));
   const reasons = new Map(days.flatMap(({ unreachable }) => unreachable.map(({ name, why }) => [name, why])));
   return {
     unread: days.flatMap(({ unread }) => unread),
