@@ -103,6 +103,17 @@ test('calendars are read before hours are offered or booked, and those that cann
   await expect(services.calendar.add({ text: 'Lunch', ...span }, 'agent_1')).rejects.toThrow('That time is taken');
 });
 
+test('a calendar that is connected already is not connected twice, and namesakes can be told apart', async () => {
+  const { calendarSources, source, url, shown, services } = await linked('Training');
+  calendarSources.update(source.id, { visible: false });
+  const again = await calendarSources.addIcs({ url: url.replace('http:', 'HTTP:') }, 'human');
+  expect([again, shown()]).toMatchObject([{ id: source.id, label: 'Club', visible: true }, [{}]]);
+  services.clock.advance(dayMs);
+  await calendarSources.addIcs({ url: `${url}?of=ann` }, 'human');
+  const labels = ['Club · 2026-03-02', 'Club · 2026-03-03'];
+  expect(calendarSources.list('human').map(({ label }) => label)).toEqual(labels);
+});
+
 test('whole days stay on their date when the person goes by the clocks of another place', async () => {
   const { feed, calendarSources, services, shown, sync } = await linked('Birthday');
   feed.startsAt = '20260303';
