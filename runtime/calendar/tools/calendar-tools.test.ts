@@ -389,6 +389,7 @@ test.each<[CalendarSourceView[], JsonObject, string]>([
   [[], {}, 'No calendar can take'],
   [[dav], { start: 'someday' }, 'I cannot read start'],
   [[dav], { with: ['Ann'] }, 'is no e-mail address'],
+  [[dav], { start: '2025-03-04 9:00' }, 'Tue 4 Mar 2025, 09:00–09:30 is past'],
   [[dav, outlook], {}, 'from which one the invitations go out: "Posteo" (dav) or "'],
 ])('nobody is asked about an appointment that cannot be made: %j %j', async (calendars, wrong, text) => {
   const { services, call } = await open(calendars);

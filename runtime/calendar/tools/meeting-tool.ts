@@ -64,7 +64,7 @@ export const meetingTool = defineTool({
     if (args.action === 'create') {
       checkNewMeeting(args);
       refuseForAnother(args, context);
-      readMeetingTime(args, hereAndNow(context));
+      refusePast(args, context);
       calendarFor(args, context.services);
     } else if (args.id && !args.version) return noVersion;
     else checkChange(args, connectedEntry(args, context), context.services);
@@ -166,6 +166,16 @@ function refuseForAnother(args: MeetingArgs, context: ToolContext): void {
   const [owner, asker] = [here, wants].map((id) => services.people.nameOf(id) ?? id);
   throwBadRequest(
     `Nothing was done: this would stand in the calendar of ${owner}, and ${asker} wants it. If it belongs there: calendar: "${calendarFor(args, services)}". In ${asker}'s own it stands as a to-do for them with that time (tasks.add).`,
+  );
+}
+
+/** Models mistake the year, and invitations cannot be sent back. What the person had may still be noted down. */
+function refusePast(args: MeetingArgs, context: ToolContext): void {
+  const here = hereAndNow(context);
+  const { startAt, endAt } = readMeetingTime(args, here);
+  if (endAt > here.now || !args.with?.length) return;
+  throwBadRequest(
+    `Nothing was done: ${whenText(startAt, endAt, here.zone)} is past, and guests would be invited to it.`,
   );
 }
 
