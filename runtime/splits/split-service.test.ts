@@ -112,7 +112,12 @@ test('parts stop with all agent work, with their agent and with their chat, and 
   const second = split(['C'], { wait: true });
   await next();
   services.agents.update(ben, { status: 'paused' });
+  await settled();
+  expect(attempts).toEqual([]);
   services.agents.update(ben, { status: 'idle' });
+  const goingOn = await next();
+  expect(goingOn.text).toMatch(/My part for "The trip" stopped when I was paused \(1 stopped\)/);
+  await goingOn.end('<idle/>');
   const third = split(['D'], { wait: true });
   await next();
   services.chats.remove(room);

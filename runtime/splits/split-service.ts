@@ -2,6 +2,7 @@ import { eachField } from '../../common/columns.ts';
 import { throwNotFound } from '../../common/errors.ts';
 import { humanId } from '../../common/ids.ts';
 import { textPortion } from '../../common/portion.ts';
+import type { Run } from '../../common/records/run.ts';
 import {
   activeGroupStatuses,
   bringsResults,
@@ -26,7 +27,8 @@ import { storeCall } from './making/create-group.ts';
 import { type PartChanges, tunedFields } from './making/tune-part.ts';
 import { endOriginTurn, type OriginEnd, startGroup } from './origin-turns.ts';
 import { hasOriginWake, isUnread, notesBlock, wakeForUnread } from './origin-wakes.ts';
-import { endParts, type PartsPlace } from './parts/end-parts.ts';
+import { notedEnd, type PartEnd } from './parts/decided-end.ts';
+import { endParts, type PartsPlace, pauseParts } from './parts/end-parts.ts';
 import { isCutAgainAndAgain } from './parts/may-run-again.ts';
 import { factsOf } from './parts/part-facts.ts';
 import { keepPartNote, notesFor } from './parts/part-notes.ts';
@@ -200,13 +202,16 @@ export class SplitService {
     return groups.some((group) => isAwaited(this.#core, group, conversationId));
   }
 
-  /** At the end of every turn that is no part's, and as soon as the person stops one. `asked`: a person waits for it. */
-  afterParentTurn(runId: string, how: OriginEnd, asked = false): void {
+  /**
+   * At the end of every turn that is no part's, and as soon as the person stops one. `askedIn`: when a person waits for it, this
+   * run and those before it that were cut off, which may have split the work.
+   */
+  afterParentTurn(runId: string, how: OriginEnd, askedIn: readonly string[] = []): void {
     const read = [...(this.#read.get(runId) ?? [])];
     this.#read.delete(runId);
     endOriginTurn(this.#core, this.#runner, runId, how, read);
     const { store, services, now } = this.#core;
-    const left = asked ? store.listGroups({ parentRunId: runId, statuses: activeGroupStatuses }) : [];
+    const left = askedIn.flatMap((id) => store.listGroups({ parentRunId: id, statuses: activeGroupStatuses }));
     for (const { id } of left) markAsked(services.kv, id, now);
   }
 
@@ -283,6 +288,11 @@ export class SplitService {
     endParts(this.#core, this.#runner, place, why);
   }
 
+  /** Until it works again. */
+  pause(agentId: string, why: string): void {
+    pauseParts(this.#core, this.#runner, agentId, why);
+  }
+
   /** After the agent's last turn here. */
   leave(agentId: string): void {
     sendResultsAlong(this.#core, agentId);
@@ -355,21 +365,21 @@ function resume(
   stoppedRunIds: readonly string[],
 ): 'requeued' | 'finished' | 'failed' | 'stopped' {
   const runs = core.services.runs.listBySplit([part.id]).get(part.id) ?? [];
-  const last = runs.at(-1);
-  if (last && stoppedRunIds.includes(last.id)) {
-    runner.end(part, { status: 'stopped' });
-    return 'stopped';
-  }
-  if (last?.status === 'done') {
-    runner.end(part, { status: 'done' });
-    return 'finished';
-  }
-  if (isCutAgainAndAgain(runs)) {
-    runner.end(part, { status: 'failed', error: cutTooOften });
-    return 'failed';
+  const end = notedEnd(core.services.kv, part.id) ?? endOf(runs, stoppedRunIds);
+  if (end) {
+    runner.end(part, end);
+    return end.status === 'done' ? 'finished' : end.status;
   }
   core.store.updateSplit(part.id, { status: 'queued', attempts: Math.max(0, part.attempts - 1), error: cutByCrash });
   return 'requeued';
+}
+
+/** What its last turn would have reported; nothing for a part that is to run again. */
+function endOf(runs: readonly Run[], stoppedRunIds: readonly string[]): PartEnd | undefined {
+  const last = runs.at(-1);
+  if (last && stoppedRunIds.includes(last.id)) return { status: 'stopped' };
+  if (last?.status === 'done') return { status: 'done' };
+  return isCutAgainAndAgain(runs) ? { status: 'failed', error: cutTooOften } : undefined;
 }
 
 /** Newest first. A named group is given only when it matches the rest of the query. */

@@ -8,6 +8,7 @@ import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import { groupNote, wakeForPart, wakeOrigin } from '../origin-wakes.ts';
 import type { SplitCore } from '../split-core.ts';
 import type { SplitPatch } from '../split-store.ts';
+import { noteEnd, type PartEnd } from './decided-end.ts';
 import { mayRunAgain } from './may-run-again.ts';
 import { lacksMeans, noWorktree, waitsForPlace, whyItWaits } from './part-texts.ts';
 
@@ -73,12 +74,13 @@ export class PartRunner {
   }
 
   /** The work of a part with a worktree is committed first: its origin may merge it as soon as the part has ended. */
-  end(part: SplitPart, end: Pick<PartRunEnd, 'status' | 'error'>): void {
+  end(part: SplitPart, end: PartEnd): void {
     const { status } = end;
     const fallback = { done: undefined, stopped: 'Stopped.', failed: 'The part failed.' }[status];
     const change: SplitPatch = { status, error: status === 'done' ? undefined : (end.error ?? fallback) };
-    if (part.worktree) this.#inBackground(() => this.#commit(part, change));
-    else this.#store(part, change);
+    if (!part.worktree) return this.#store(part, change);
+    noteEnd(this.core.services.kv, part.id, end, this.core.now);
+    this.#inBackground(() => this.#commit(part, change));
   }
 
   async #commit(part: SplitPart, change: SplitPatch): Promise<void> {
