@@ -2,6 +2,7 @@ import { eachField } from '../../common/columns.ts';
 import { throwNotFound } from '../../common/errors.ts';
 import { humanId } from '../../common/ids.ts';
 import { textPortion } from '../../common/portion.ts';
+import type { HeldWork } from '../../common/records/activity.ts';
 import type { Run } from '../../common/records/run.ts';
 import {
   activeGroupStatuses,
@@ -277,6 +278,11 @@ export class SplitService {
   }
 
   // For everybody
+
+  /** Nothing while no part of the agent waits for a model. */
+  heldWork(agentId: string): HeldWork | undefined {
+    return this.#runner.heldWork(agentId);
+  }
 
   /** `by`: an agent's id, or the person's. Gives the number of parts it stopped. */
   stop(target: SplitTarget, by: string, why?: string): number {

@@ -1,4 +1,4 @@
-import { humanId, systemId } from '../../../common/ids.ts';
+import { systemId } from '../../../common/ids.ts';
 import type { LiveActivity } from '../../../common/records/activity.ts';
 import type { Task } from '../../../common/records/task.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
