@@ -103,6 +103,14 @@ test('a call that waits shows what it waits for, and answers with results and no
   await origin.end('The Ritz.');
 });
 
+test('an agent hears at once when a part is to start without items that it has not got', async () => {
+  const { origin, call, part } = await maraWorks();
+  const forked = part('Hotels', { context: 'fork', hideBefore: 't77', keep: ['m1'] });
+  expect(JSON.parse(await call(origin, 'split', { goal: 'The trip', parts: [forked] })).note).toMatch(
+    /^Part #1 starts with more of my context: t77 \(no such item\)/,
+  );
+});
+
 test('a call that waits answers before its engine gives up on it, and says what goes on', async () => {
   const { origin, call, part } = await maraWorks({ longestCallMs: () => 30_001 });
   expect(await call(origin, 'split', { goal: 'The trip', parts: [part('Hotels')], wait: true })).toMatch(
