@@ -62,13 +62,19 @@ const defaultLimit = 50;
 const maxLimit = 200;
 const cutTooOften = 'The app stopped while this part ran, too many times; it does not run again.';
 
+interface ReadResults {
+  splitIds: Set<string>;
+  /** The chats in which somebody waits for what the run makes of them. */
+  awaitedIn: Set<string>;
+}
+
 /** An agent's work in parts that run side by side, as turns of the same agent, and come back into the turn that split. */
 export class SplitService {
   readonly #core: SplitCore;
   readonly #runner: PartRunner;
   readonly #relay: SplitRelay;
-  /** By run: the parts whose results it has seen in a call. They count as taken in when the run ends well. */
-  readonly #read = new Map<string, Set<string>>();
+  /** By run: what it has seen in its calls. It counts as taken in when the run ends well. */
+  readonly #read = new Map<string, ReadResults>();
 
   constructor(services: Services, worktrees: SplitWorktrees) {
     this.#core = new SplitCore(services, worktrees);
@@ -129,7 +135,7 @@ export class SplitService {
     const group = store.getGroup(awaited[0]?.groupId ?? '');
     if (!group) return { ended, text: 'The parts I waited for are gone.' };
     if (ended === 'stopped') wakeForUnread(this.#core, group, notes);
-    else this.#sawResults(runId, awaited);
+    else this.#sawResults(runId, group, awaited);
     const stillWorks = !this.#core.partsOf(group).every(hasEnded);
     const back = awaited.filter(hasEnded);
     const text = [
@@ -165,8 +171,9 @@ export class SplitService {
     return pendingResults(this.#core, agentId, thread, reader);
   }
 
+  /** With the end of a turn that came through: it was given the results of these, and may have read others in its calls. */
   markGathered(runId: string, splitIds: readonly string[]): void {
-    markGathered(this.#core, runId, splitIds);
+    markGathered(this.#core, runId, [...splitIds, ...(this.#read.get(runId)?.splitIds ?? [])]);
   }
 
   results(
@@ -191,16 +198,13 @@ export class SplitService {
       );
     }
     const shown = group ? this.#core.partsOf(group).filter(({ idx }) => idx === (which.idx ?? idx)) : [];
-    if (runId && group && bringsResults(group)) this.#sawResults(runId, shown);
+    if (runId && group && bringsResults(group)) this.#sawResults(runId, group, shown);
     return text.slice(offset) || `(All ${text.length} characters were read.)`;
   }
 
   /** Whether the run has seen in a call what somebody in this chat waits for. */
   hasReadAnswer(runId: string, conversationId: string): boolean {
-    const { store } = this.#core;
-    const parts = [...(this.#read.get(runId) ?? [])].flatMap((id) => store.getSplit(id) ?? []);
-    const groups = [...new Set(parts.map(({ groupId }) => groupId))].flatMap((id) => store.getGroup(id) ?? []);
-    return groups.some((group) => isAwaited(this.#core, group, conversationId));
+    return this.#read.get(runId)?.awaitedIn.has(conversationId) ?? false;
   }
 
   /**
@@ -208,9 +212,8 @@ export class SplitService {
    * run and those before it that were cut off, which may have split the work.
    */
   afterParentTurn(runId: string, how: OriginEnd, askedIn: readonly string[] = []): void {
-    const read = [...(this.#read.get(runId) ?? [])];
     this.#read.delete(runId);
-    endOriginTurn(this.#core, this.#runner, runId, how, read);
+    endOriginTurn(this.#core, this.#runner, runId, how);
     const { store, services, now } = this.#core;
     const left = askedIn.flatMap((id) => store.listGroups({ parentRunId: id, statuses: activeGroupStatuses }));
     for (const { id } of left) markAsked(services.kv, id, now);
@@ -318,10 +321,14 @@ export class SplitService {
     return activeGroups(this.#core, agentId, thread, limit);
   }
 
-  #sawResults(runId: string, parts: readonly SplitPart[]): void {
-    const seen = this.#read.get(runId) ?? new Set<string>();
-    for (const part of parts) if (isUnread(part)) seen.add(part.id);
+  #sawResults(runId: string, group: SplitGroup, parts: readonly SplitPart[]): void {
+    const seen = this.#read.get(runId) ?? { splitIds: new Set(), awaitedIn: new Set() };
     this.#read.set(runId, seen);
+    const unread = parts.filter(isUnread);
+    for (const { id } of unread) seen.splitIds.add(id);
+    const { conversationId } = group;
+    if (unread.length > 0 && conversationId && isAwaited(this.#core, group, conversationId))
+      seen.awaitedIn.add(conversationId);
   }
 
   #change(part: SplitPart, patch: SplitPatch): SplitPart | undefined {
