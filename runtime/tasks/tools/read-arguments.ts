@@ -5,7 +5,7 @@ import { humanId, isHumanId } from '../../../common/ids.ts';
 import type { Task } from '../../../common/records/task.ts';
 import { isOpenTask, teamWord } from '../../../common/tasks/task-state.ts';
 import { capitalized } from '../../../common/text/cut-text.ts';
-import { quoted } from '../../../common/text/wording.ts';
+import { joined, quoted } from '../../../common/text/wording.ts';
 import { nextMorning } from '../../../common/time/next-morning.ts';
 import { readTimes } from '../../../common/time/phrases/read-times.ts';
 import { personZone } from '../../storage/person-zone.ts';
@@ -30,13 +30,16 @@ export function readWait(context: ToolContext, text: string, untilText: string |
   const wait = waitOf(context, why, task?.id);
   const earlier = task?.waitingOn?.on === wait.on && task.waitingOn.why === why ? task.waitingOn : undefined;
   const time = readTime(context, 'until', untilText);
-  const followUp = earlier ? undefined : unheardBy(context, wait);
-  const until = time === undefined ? earlier?.until : time?.at;
+  const unheard = earlier ? '' : unheardBy(context, wait);
+  // Nobody follows up at midnight.
+  const morning = time?.dayOnly ? nextMorning(time.at - 1, personZone(context.services)) : undefined;
+  const until = time === undefined ? earlier?.until : (morning ?? time?.at);
   if (until !== undefined) {
     const followedUp = (until === earlier?.until && earlier.followedUp) || undefined;
+    const followUp = joined(' ', [unheard, morning !== undefined && 'Follow-up: that day at 09:00 local.']) || undefined;
     return { waitingOn: dropUndefined({ ...wait, until, followedUp }), followUp };
   }
-  if (wait.on !== 'outside') return { waitingOn: wait, followUp };
+  if (wait.on !== 'outside') return { waitingOn: wait, followUp: unheard || undefined };
   const { services } = context;
   return {
     waitingOn: { ...wait, until: nextMorning(services.clock.now(), personZone(services)) },
@@ -45,8 +48,8 @@ export function readWait(context: ToolContext, text: string, untilText: string |
 }
 
 /** An agent is woken when somebody waits on it; a person reads what the agent asks in its own words. */
-function unheardBy({ services }: ToolContext, { who }: NewWait): string | undefined {
-  if (!who || !isHumanId(who)) return undefined;
+function unheardBy({ services }: ToolContext, { who }: NewWait): string {
+  if (!who || !isHumanId(who)) return '';
   return `${capitalized(memberDisplayName(services, who))} hears nothing of the wait itself: unless I have asked already, I ask now, in a line to them or a to-do for them.`;
 }
 
