@@ -36,7 +36,8 @@ export function readWait(context: ToolContext, text: string, untilText: string |
   const until = time === undefined ? earlier?.until : (morning ?? time?.at);
   if (until !== undefined) {
     const followedUp = (until === earlier?.until && earlier.followedUp) || undefined;
-    const followUp = joined(' ', [unheard, morning !== undefined && 'Follow-up: that day at 09:00 local.']) || undefined;
+    const followUp =
+      joined(' ', [unheard, morning !== undefined && 'Follow-up: that day at 09:00 local.']) || undefined;
     return { waitingOn: dropUndefined({ ...wait, until, followedUp }), followUp };
   }
   if (wait.on !== 'outside') return { waitingOn: wait, followUp: unheard || undefined };
