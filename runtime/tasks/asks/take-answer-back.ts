@@ -18,8 +18,14 @@ export interface AnswerBack {
   by: string;
 }
 
+/** An answer that somebody has written anew. */
+export interface Reworded extends AnswerBack {
+  /** What it says now. */
+  now: string;
+}
+
 /** Whoever was woken with the answer and works here may go by it already, or be about to. */
-export function tellAnswerBack(services: Services, back: AnswerBack): void {
+export function tellAnswerBack(services: Services, back: AnswerBack | Reworded): void {
   const { before, by } = back;
   const message = before.messageId ? services.chats.message(before.messageId) : undefined;
   for (const agentId of waitingForAnswer(services, { message, task: before }))
@@ -27,20 +33,26 @@ export function tellAnswerBack(services: Services, back: AnswerBack): void {
       tellOne(services, back, agentId, message);
 }
 
-function tellOne(services: Services, { before, by }: AnswerBack, agentId: string, message: Message | undefined): void {
+function tellOne(services: Services, back: AnswerBack | Reworded, agentId: string, message: Message | undefined): void {
   const { chats, tasks, turns, wakes, db } = services;
+  const { before, by } = back;
+  const now = 'now' in back ? back.now : undefined;
   const line = lineOfAnswer(services, before);
   const chatId = message?.conversationId ?? before.conversationId ?? '';
   // Whoever had read it there heard that it was deleted.
   if (!line && before.result?.said && chats.isMember(chatId, agentId)) return;
   const isThere = line !== undefined && chats.isMember(line.conversationId, agentId);
   const whose = agentId === askerOf({ message, task: before }) ? 'my' : 'the';
-  const what = `${capitalized(memberDisplayName(services, by))} took back the answer to ${whose} question ${quotedTitle(before, 120)}`;
-  const note = `${what}: it is open again. I do nothing more that rests on that answer, and say what I did by it already.`;
+  const what = `the answer to ${whose} question ${quotedTitle(before, 120)}`;
+  const done =
+    now === undefined
+      ? `took back ${what}: it is open again. I do nothing more that rests on that answer, and say what I did by it already.`
+      : `changed ${what}. I go by the new one, and put right what I did by the former, or say what I can't. It says now:\n${now}`;
+  const note = `${capitalized(memberDisplayName(services, by))} ${done}`;
   const answer = { task: before, message, by: line?.authorId ?? by };
-  // It may have been answered anew before the turn had read this.
+  // It may have been answered anew, or taken back, before the turn had read this.
   const wake = () =>
-    !isClosedStatus(tasks.repo.get(before.id)?.status) &&
+    isClosedStatus(tasks.repo.get(before.id)?.status) === (now !== undefined) &&
     wakes.wake({
       agentId,
       reason: 'answer',
@@ -60,9 +72,10 @@ function tellOne(services: Services, { before, by }: AnswerBack, agentId: string
     });
     return;
   }
+  // Words in the chat are read there as they are now.
   const isUnheard = isThere
-    ? line.kind === 'answer' && unreadTest(services, agentId, line.conversationId)(line)
-    : wakes.cancelKey(agentId, answerKey(before));
+    ? (line.kind === 'answer' || now !== undefined) && unreadTest(services, agentId, line.conversationId)(line)
+    : wakes.cancelKey(agentId, answerKey(before)) && now === undefined;
   // A to-do that repeats comes again anyway.
   if (!isUnheard && isClosedStatus(before.status)) wake();
 }
