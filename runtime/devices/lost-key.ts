@@ -4,7 +4,10 @@ import { origins } from '../../common/origin.ts';
 import { guarded } from '../../machine/log/log.ts';
 import type { Services } from '../services.ts';
 
-/** Set by whatever gives this PC a new key in place of a lost one. `hadPcs`: other PCs knew it by that; `known`: phones or browsers. */
+/**
+ * Set by whatever gives this PC a new key in place of a lost one. `hadPcs`: other PCs knew it by that; `known`: phones or browsers;
+ * `agentsStay`: its agents are with it again once it has joined the others.
+ */
 export const keyWasLost = ['device', 'key-lost'] as const;
 
 const mostNames = 100;
@@ -19,7 +22,7 @@ export function askAfterLostKey({
   log,
 }: Pick<Services, 'db' | 'kv' | 'tasks' | 'secrets' | 'pcs' | 'log'>) {
   if (!kv.has(...keyWasLost)) return;
-  const { known, hadPcs } = asObject(kv.get(...keyWasLost));
+  const { known, hadPcs, agentsStay } = asObject(kv.get(...keyWasLost));
   const names = [
     ...new Set(secrets.list().flatMap(({ unreadable, group, label }) => (unreadable ? (group?.label ?? label) : []))),
   ];
@@ -27,7 +30,7 @@ export function askAfterLostKey({
   const ask = () => {
     kv.delete(...keyWasLost);
     const todos: [title: string, notes: string | false][] = [
-      [`Let ${pc} join your other PCs again`, hadPcs === true && joinPcs(pc)],
+      [`Let ${pc} join your other PCs again`, hadPcs === true && joinPcs(pc, agentsStay === true)],
       ['Enter your passwords and keys again', names.length > 0 && whatIsLost(names, pc, hadPcs === true)],
       ['Let your other devices join again', known === true && othersJoin(pc)],
     ];
@@ -49,8 +52,9 @@ export function askAfterLostKey({
 
 // The to-do is read on all of the person's devices.
 
-function joinPcs(pc: string): string {
-  return `Your other PCs knew ${pc} by its old key. On one of them, look up the code in Settings › Devices, and enter it in Settings › Devices on ${pc}: what they have comes back from there, passwords too. Then remove the old ${pc} in that list, which stays offline: its agents go on at once.`;
+function joinPcs(pc: string, agentsStay: boolean): string {
+  const agents = agentsStay ? `its agents are with ${pc} again` : 'its agents then go on at one of your PCs';
+  return `Your other PCs knew ${pc} by its old key. On one of them, look up the code in Settings › Devices, and enter it in Settings › Devices on ${pc}: what they have comes back from there, passwords too. Then remove the old ${pc} in that list, which stays offline: ${agents}.`;
 }
 
 function othersJoin(pc: string): string {
