@@ -432,7 +432,7 @@ export class SyncLinks {
       for (const record of records) again.waiting.delete(unitTag(record));
       // With what else waits, for they share one claim.
       for (const unit of this.#current(records)) link.pending.add(unit);
-      void this.#flushAll(link).then(() => pcs.emit(link.peer.id));
+      void this.#flushAll(link).then(() => link.isAlive && pcs.emit(link.peer.id));
       return true;
     };
     for (const [delay, records] of due)
