@@ -1,6 +1,9 @@
+import { linkRole } from '../../../common/devices/link-role.ts';
+import { systemClock } from '../../../common/time/clock.ts';
 import { deviceIdentityPlace, replacedIdentitiesPlace } from '../../devices/device-identity.ts';
-import { keyWasLost } from '../../devices/lost-key.ts';
+import { keyWasLost, type LostKey } from '../../devices/lost-key.ts';
 import type { Database } from '../../storage/database.ts';
+import { DeviceStore } from '../../storage/devices/device-store.ts';
 import { KvStore } from '../../storage/kv-store.ts';
 import { noteStaying } from '../../sync/records/lost-records.ts';
 import { movedHere } from './after-restore.ts';
@@ -13,24 +16,20 @@ export function forgetLostIdentity(db: Database): void {
   const now = Date.now();
   const replaced = [replacedIdentitiesPlace, deviceIdentityPlace].flatMap(([ns, key]) => kv.get(ns, key) ?? []);
   db.tx(() => {
-    const kinds = db.all('SELECT DISTINCT kind FROM devices WHERE self = 0 AND revoked_at IS NULL');
-    // A copy has no key either, and the PC that it comes from may go on with its agents.
-    const agentsStay = isKnownMachine(kv);
-    const lost = {
-      agentsStay,
-      known: kinds.some(({ kind }) => kind !== 'pc'),
-      hadPcs: kinds.some(({ kind }) => kind === 'pc'),
+    const others = new DeviceStore(db, systemClock).list().filter(({ self }) => !self);
+    const roles = new Set(others.filter(({ kind }) => kind === 'pc').map(linkRole));
+    const lost: LostKey = {
+      hadPcs: roles.has('ceo'),
+      hadColleagues: roles.has('employee'),
+      hadEmployer: roles.has('employer'),
+      known: others.some(({ kind }) => kind !== 'pc'),
+      // A copy has no key either, and the PC that it comes from may go on with its agents.
+      agentsStay: roles.has('ceo') && isKnownMachine(kv),
     };
-    const agentsHere = db.all(`SELECT id FROM agents
-      WHERE device_id IS NULL OR device_id IN (SELECT id FROM devices WHERE self = 1)`);
+    const here = 'device_id IS NULL OR device_id IN (SELECT id FROM devices WHERE self = 1)';
+    const agentIds = db.all(`SELECT id FROM agents WHERE ${here}`).map(({ id }) => String(id));
     forgetIdentity(db);
-    // A copy has no key either, and the PC that it comes from may go on with them.
-    if (isKnownMachine(kv))
-      noteStaying(
-        db,
-        agentsHere.map(({ id }) => String(id)),
-        now,
-      );
+    if (lost.agentsStay) noteStaying(db, agentIds, now);
     kv.delete(...movedHere);
     kv.set(...replacedIdentitiesPlace, replaced, now);
     kv.set(...keyWasLost, lost, now);
