@@ -74,8 +74,9 @@ function joinCompany(pc: string): string {
   return `The company that you work for knew ${pc} by its old key. Ask there for the Company ID, and enter it in Settings › Devices on ${pc}.`;
 }
 
+/** Their PCs take it for another company. */
 function colleaguesJoin(pc: string): string {
-  return `The PCs of your colleagues knew ${pc} by its old key. Give them the Company ID that Settings › Devices shows on ${pc}: each enters it in Settings › Devices on their own.`;
+  return `The PCs of your colleagues knew ${pc} by its old key. Give your colleagues the Company ID that Settings › Devices shows on ${pc}: each adds a company in the menu at their picture, and enters it there.`;
 }
 
 function othersJoin(pc: string): string {
