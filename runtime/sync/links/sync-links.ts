@@ -413,8 +413,9 @@ export class SyncLinks {
     again.given = link.piecesGiven;
     const due = new Map<number, Named[]>();
     for (const unit of [...failures, ...link.unread.values()]) {
-      const [tag, v] = [unitTag(unit), units.get(unit.kind, unit.key)?.v];
+      const tag = unitTag(unit);
       if (again.waiting.has(tag)) continue;
+      const v = units.get(unit.kind, unit.key)?.v;
       const tried = again.tries.get(tag);
       const isCounted = tried?.v === v && !(isNearer && namesFiles(this.services.sync.records.kind(unit.kind)));
       const count = (isCounted ? (tried?.count ?? 0) : 0) + 1;
