@@ -297,5 +297,7 @@ test('an answer that is edited on one PC is told to the agent that went by it on
   laptop.chats.edit(line.id, 'No, walk', humanId);
   expect(laptop.wakes.waiting([ben])).toEqual([]);
   await meet();
-  expect(home.wakes.waiting([ben])).toMatchObject([{ note: expect.stringContaining('It says now:\nNo, walk') }]);
+  expect(home.wakes.waiting([ben])).toMatchObject([
+    { note: expect.stringContaining('changed the answer to my question') },
+  ]);
 });
