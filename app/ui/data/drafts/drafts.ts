@@ -317,8 +317,12 @@ async function sendDraft(save: DraftSave): Promise<Outcome> {
   const outcome = await rpc.call('ui.saveDraft', { ...params, before: entry.known }).then(
     (): Outcome => 'sent',
     (error): Outcome => {
-      entry.apart = failedWith(error, 'conflict') && hasContent(ownDraft(entry));
-      return isPassingFailure(error) || entry.apart ? 'waiting' : 'refused';
+      if (isPassingFailure(error)) return 'waiting';
+      // Its chat is gone.
+      if (failedWith(error, 'not_found')) strandDraft(save.conversationId);
+      // What the runtime would put in its place is older than what the person has typed.
+      entry.apart = hasContent(ownDraft(entry));
+      return entry.apart ? 'waiting' : 'refused';
     },
   );
   // A newer save stands under the same key, and must not be removed in this one's place.
