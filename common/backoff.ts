@@ -12,6 +12,7 @@ export const backoffTable = {
   asleep: { first: 300_000, greatest: 900_000 },
   removed: { first: 5_000, greatest: 300_000 },
   send: { first: 5_000, greatest: 60_000 },
+  stuck: { first: 60_000, greatest: 7_200_000 },
   work: { first: 60_000, greatest: 1_800_000 },
   quiet: { first: 1_800_000, greatest: 7_200_000 },
 } as const satisfies Record<string, Backoff>;

@@ -26,6 +26,7 @@ export const noticeKinds = {
   blocker: { push: 'always', passes: 'mentions', toast: 'always', stays: true, isLine: false, goesWithTask: false },
   important: { push: 'always', passes: 'mentions', toast: 'always', stays: false, isLine: true, goesWithTask: false },
   reply: { push: 'on', passes: 'usual', toast: 'from loud chats', stays: false, isLine: true, goesWithTask: false },
+  /** Of finished work and other ends (`handOverEnds`), and of whatever else happened for which nobody waits. */
   done: { push: 'off', passes: 'usual', toast: 'always', stays: false, isLine: false, goesWithTask: false },
 } as const satisfies Record<string, NoticeRule & ({ push: 'always' } | { stays: false })>;
 

@@ -93,17 +93,17 @@ export class FakeOutlook {
   }
 }
 
-/** Everybody is busy for the first hour of 1970, but whoever's address begins with "x" tells nothing. */
+/** Everybody is busy for the first hour of 1970, but of those whose addresses begin with "x" or "y" nothing is listed. */
 function schedules(addresses: unknown): Answer {
   const item = {
     status: 'busy',
     start: { dateTime: '1970-01-01T00:00:00.0000000' },
     end: { dateTime: '1970-01-01T01:00:00.0000000' },
   };
-  const value = (addresses as string[]).map((scheduleId) =>
-    scheduleId.startsWith('x')
-      ? { scheduleId, error: { responseCode: 'ErrorMailRecipientNotFound' } }
-      : { scheduleId: scheduleId.toUpperCase(), scheduleItems: [item, { ...item, status: 'free' }] },
-  );
+  const value = (addresses as string[]).map((scheduleId) => {
+    if (scheduleId.startsWith('x')) return { scheduleId, error: { responseCode: 'ErrorMailRecipientNotFound' } };
+    if (scheduleId.startsWith('y')) return { scheduleId, availabilityView: '2' };
+    return { scheduleId: scheduleId.toUpperCase(), scheduleItems: [item, { ...item, status: 'free' }] };
+  });
   return { body: { value } };
 }

@@ -1,6 +1,6 @@
 import { isHumanId } from '../ids.ts';
 import type { Member, MemberKind } from '../records/conversation.ts';
-import type { Message } from '../records/message.ts';
+import type { Message, ModelHint } from '../records/message.ts';
 import { isExternalId } from './external-ids.ts';
 
 export function agentIdsOf(members: readonly Member[]): string[] {
@@ -22,6 +22,11 @@ export function addressedAgents({ mentions }: Pick<Message, 'mentions'>, members
   const mentioned = mentions.filter((id) => agentIds.includes(id));
   const fallback = leadIdOf(members) ?? agentIds[0];
   return mentioned.length > 0 || fallback === undefined ? mentioned : [fallback];
+}
+
+/** What was picked with a line for one of the agents that it addresses. */
+export function hintFor(hint: ModelHint | undefined, agentId: string): ModelHint | undefined {
+  return hint?.others?.[agentId] ?? hint;
 }
 
 export function memberKindOf(memberId: string): MemberKind {

@@ -97,6 +97,12 @@ export function toldOf(receiver: Receiver): string[] {
   });
 }
 
+/** What the owner calls such records, if they have a name. */
+export function sharedName(kind: string): string | undefined {
+  const crossing: Crossing | undefined = Object.hasOwn(crossings, kind) ? crossings[kind as Crosses] : undefined;
+  return kind === 'file' || kind === 'home' ? crossings.files.yours : crossing?.yours;
+}
+
 /** The tick by which a colleague's PC gets what stands under `ticked`. */
 export const plansLabel = 'Works with your AI plans on their PC';
 

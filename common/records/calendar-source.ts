@@ -40,6 +40,7 @@ export interface CalendarSourceView {
   id: string;
   ownerId: string;
   kind: CalendarKind;
+  /** Of namesakes, with what tells them apart. */
   label: string;
   visible: boolean;
   /** It can take meetings now, or it receives the copies of the person's own entries. */

@@ -100,6 +100,8 @@ interface AnyView extends Omit<Device, keyof PcRelation | 'kind' | 'publicKey'> 
   unclaimed?: true;
   /** How many of the company's changes it lacks at most, while it is away. */
   behind?: number;
+  /** The kinds of shared records of which it can't store some, or this PC can't read them, again and again. */
+  untaken?: string[];
   /** PCs that it removed, and that their person may still have. `owner`: whose they are, when not this person's. */
   disputed?: { id: string; name: string; owner?: string }[];
   /** Another device has renamed it of late: what it was called here before. */

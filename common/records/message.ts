@@ -152,6 +152,8 @@ export interface ModelHint {
   free?: true;
   /** The model is at home, which another PC may not know. */
   atHome?: true;
+  /** By id, what is picked for other agents that the line addresses: all else is for the first. */
+  others?: Record<string, ModelHint>;
 }
 
 /** On a line spoken in a call, and on the call's own record, which alone has `lines`. */

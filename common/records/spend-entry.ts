@@ -1,3 +1,6 @@
+import { countOf } from '../text/cut-text.ts';
+import { presentTexts } from '../text/present-texts.ts';
+
 export const spendKinds = ['tokens', 'purchase', 'subscription', 'ads', 'other'] as const;
 
 type SpendKind = (typeof spendKinds)[number];
@@ -13,6 +16,19 @@ export interface SpendEntry {
   /** What the amount is for. */
   ref?: string;
   createdAt: number;
+}
+
+/** In a time. Whoever tells the sums alone would hide what is not known. */
+export interface Spent {
+  sums: Pick<SpendEntry, 'amount' | 'currency'>[];
+  /** Turns that were billed at a price that nobody knows. */
+  unpriced: number;
+}
+
+/** "3 USD + 0.50 EUR + 1 turn at an unknown price" */
+export function spentText({ sums, unpriced }: Spent): string {
+  const amounts = sums.map(({ amount, currency }) => spendAmountText(amount, currency));
+  return presentTexts([...amounts, unpriced > 0 && `${countOf(unpriced, 'turn')} at an unknown price`]).join(' + ');
 }
 
 /** "3 USD", "0.50 USD" */

@@ -4,8 +4,8 @@ import { is } from '../fields/is.ts';
 import { isGiven, isPlainObject } from '../json.ts';
 import { countOf } from '../text/cut-text.ts';
 import { dayMs, hourMs, hoursAndMinutes, minuteMs } from '../time/durations.ts';
-import { clockMinutes, laterBy, localParts } from '../time/local-time.ts';
-import { amountMs, parseWhen, soleTimePhrase } from '../time/parse-when.ts';
+import { clockMinutes, laterBy, localInstant, localParts } from '../time/local-time.ts';
+import { amountMs, namedDay, parseWhen, soleTimePhrase } from '../time/parse-when.ts';
 import { shortWeekdayNames } from '../time/week.ts';
 import { isValidZone } from '../time/zone.ts';
 import { endOfDay, nextFire } from './next-fire.ts';
@@ -65,7 +65,19 @@ export function scheduleFromInput(input: unknown, now: number, zone: string): Sc
 function onceSpec(when: unknown, now: number, tz: string): ScheduleSpec | string {
   const at = parseWhen(when, now, tz);
   if (at === undefined) return `Cannot read the time "${when}".`;
+  // As agents are told, a bare date means its first minute.
+  const isDate = /^\d{4}-/.test(String(when).trim());
+  const problem = isDate ? undefined : midnightProblem(when, at, now, tz);
+  if (problem) return problem;
   return at < now - minuteMs ? 'That time is in the past.' : { at, tz, catchUp: 'once' };
+}
+
+/** Whoever names a day alone doesn't mean its midnight, when it would come. */
+function midnightProblem(written: unknown, at: number | undefined, now: number, tz: string): string | undefined {
+  const day = typeof written === 'string' ? namedDay(written, now, tz) : undefined;
+  return day && at === localInstant(day, 0, tz)
+    ? `"${written}" names no clock time: give one, as in "tomorrow 9:00".`
+    : undefined;
 }
 
 function repeatSpec(repeat: Repeat, now: number, tz: string): ScheduleSpec | string {
@@ -89,7 +101,9 @@ function readRule(repeat: Repeat, now: number, tz: string): UncheckedSpec | stri
   if (isGiven(every)) {
     const everyMs = readInterval(every);
     if (everyMs === undefined) return `Cannot read "every": "${every}" (use e.g. "30m", "2h", "1d", "2w").`;
-    return everyMs < minuteMs ? 'Repeat at most every minute.' : { everyMs, at: startAt ?? laterBy(now, everyMs, tz) };
+    if (everyMs < minuteMs) return 'Repeat at most every minute.';
+    const problem = everyMs >= dayMs ? midnightProblem(start, startAt, now, tz) : undefined;
+    return problem ?? { everyMs, at: startAt ?? laterBy(now, everyMs, tz) };
   }
   const at = startAt !== undefined && startAt > now ? startAt : undefined;
   if (isGiven(cron)) return { cron: String(cron).trim(), at };

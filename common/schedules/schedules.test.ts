@@ -66,6 +66,8 @@ test.each<[unknown, string]>([
   [{ at: '2h', tz: 'Nowhere' }, 'Unknown time zone.'],
   [{ at: 'soon' }, 'Cannot read the time "soon".'],
   [{ at: '2026-03-02T09:58' }, 'That time is in the past.'],
+  [{ at: 'Friday afternoon' }, '"Friday afternoon" names no clock time'],
+  [{ repeat: { every: '1d', start: 'tomorrow' } }, '"tomorrow" names no clock time'],
   [{ repeat: {} }, 'A repeat needs'],
   [{ repeat: { every: '1h', cron: '* * * * *' } }, 'Use only one of "every"'],
   [{ repeat: { every: '1h', start: 'soon' } }, 'Cannot read the start "soon".'],

@@ -129,7 +129,7 @@ test('a build from a file whose helper fails, or leaves the app running, brings 
 test('a .deb install takes no file, and lets the runtime go on with its work', async () => {
   const { facade, done } = setUp({ password: true });
   await expect(facade.installFile('/')).rejects.toThrow('sudo apt install');
-  expect(done).toEqual(['system.prepareRestart {"cancel":true}']);
+  expect(done).toEqual([expect.stringMatching(/^system\.prepareRestart \{"cancel":true,"why":".*sudo apt install/)]);
 });
 
 test('another PC hears soon what comes, and the update goes on as far as it can alone', async () => {

@@ -140,9 +140,10 @@ export class UpdateFacade {
       });
     } catch (error) {
       // The runtime has paused by itself for this install.
-      if (this.#stage === 'running' && (!this.#install || this.#install === install)) await this.#cancelRestart();
-      await this.#resume(install);
-      log(`install from a file failed: ${errorText(error)}`);
+      const why = errorText(error);
+      if (this.#stage === 'running' && (!this.#install || this.#install === install)) await this.#cancelRestart(why);
+      await this.#resume(install, why);
+      log(`install from a file failed: ${why}`);
       throw error;
     }
   }
@@ -192,7 +193,7 @@ export class UpdateFacade {
     } catch (error) {
       if (!(error instanceof OstrelError && error.code === 'unavailable')) {
         // One that answers too late would stay paused.
-        void this.#cancelRestart();
+        void this.#cancelRestart(errorText(error));
         throw error;
       }
     }
@@ -203,7 +204,7 @@ export class UpdateFacade {
     log('drained for update install');
   }
 
-  async #resume(install: object): Promise<void> {
+  async #resume(install: object, why?: string): Promise<void> {
     if (this.#stopping) await this.#stopping.catch(() => {});
     const before = this.#stage;
     if (this.service.disposed || this.#install !== install) return;
@@ -211,12 +212,13 @@ export class UpdateFacade {
     this.#stage = 'running';
     if (before === 'running') return;
     if (before === 'drained') this.options.link.start();
-    else await this.#cancelRestart();
+    else await this.#cancelRestart(why);
     this.options.log('update install cancelled; resumed');
   }
 
-  async #cancelRestart(): Promise<void> {
-    await this.options.link.rpc.call('system.prepareRestart', { cancel: true }, prepareMs).catch(() => {});
+  /** The runtime tells the agent that wanted the install why none comes. */
+  async #cancelRestart(why?: string): Promise<void> {
+    await this.options.link.rpc.call('system.prepareRestart', { cancel: true, why }, prepareMs).catch(() => {});
   }
 
   #fileLaunch(path: string): HelperLaunch {

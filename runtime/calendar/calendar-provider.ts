@@ -73,6 +73,8 @@ export interface CalendarProvider {
   cannotRead?(source: CalendarSource): string | undefined;
   /** Why it takes no meetings now. */
   cannotWrite?(source: CalendarSource): string | undefined;
+  /** It took them, and does again once the person has said into which of its calendars. */
+  awaitsChoice?(source: CalendarSource): boolean;
   /** Forgets the tokens, and revokes the sign-in where the service can. */
   disconnect?(source: CalendarSource): Promise<void>;
 }

@@ -1,11 +1,13 @@
-import type { CalendarKind, SignInKind } from '../../common/connectors/calendar-kinds.ts';
-import { throwBadRequest, throwNotFound } from '../../common/errors.ts';
+import { type CalendarKind, calendarKindFacts, type SignInKind } from '../../common/connectors/calendar-kinds.ts';
+import { throwBadRequest, throwNotFound, throwUnavailable } from '../../common/errors.ts';
 import { humanId, isPersonId } from '../../common/ids.ts';
 import { nameAmong } from '../../common/named.ts';
 import { localSource } from '../../common/records/calendar-entry.ts';
 import type { CalendarSource, CalendarSourceView } from '../../common/records/calendar-source.ts';
+import { SharedWork } from '../../common/shared-work.ts';
 import { joined, quoted } from '../../common/text/wording.ts';
 import { secondMs } from '../../common/time/durations.ts';
+import { fullDateTime } from '../../common/time/format-time.ts';
 import { localDate } from '../../common/time/local-time.ts';
 import { unrefTimers } from '../../common/time/timers.ts';
 import { waitAtMost } from '../../common/time/wait-at-most.ts';
@@ -21,7 +23,7 @@ import {
   chooseCalendar,
 } from './caldav/add-caldav-account.ts';
 import { CalDavCalendar } from './caldav/caldav-calendar.ts';
-import type { CalendarProvider } from './calendar-provider.ts';
+import type { CalendarProvider, ReadWindow } from './calendar-provider.ts';
 import { GoogleCalendar } from './google/google-calendar.ts';
 import { MeetingWriter } from './meetings/meeting-writer.ts';
 import { MicrosoftCalendar } from './microsoft/microsoft-calendar.ts';
@@ -29,10 +31,10 @@ import type { LoopbackConsent } from './sign-in/loopback-consent.ts';
 import { CalendarMirror } from './sources/calendar-mirror.ts';
 import { CalendarSourceRepo } from './sources/calendar-source-repo.ts';
 import type { ProviderParts } from './sources/provider-parts.ts';
-import { addPublishedCalendar, PublishedCalendar } from './sources/published-calendar.ts';
-import { SourceReader } from './sources/source-reader.ts';
+import { addPublishedCalendar, calendarOfLink, PublishedCalendar } from './sources/published-calendar.ts';
+import { readWindow, SourceReader } from './sources/source-reader.ts';
 import { sourceView } from './sources/source-view.ts';
-import { kindLabel, signInExpired } from './texts.ts';
+import { signInExpired } from './texts.ts';
 import { entrySpan } from './tools/entry-view.ts';
 import { isRoomId } from './who/calendar-who.ts';
 
@@ -49,6 +51,7 @@ export class CalendarSources {
   readonly #providers: Record<CalendarKind, CalendarProvider>;
   readonly #reader: SourceReader;
   readonly #blocks: GoogleBlockWriter;
+  readonly #adding = new SharedWork<CalendarSourceView>();
   #firstRead?: unknown;
   /** When hours were last asked for. */
   #askedAt = 0;
@@ -107,6 +110,7 @@ export class CalendarSources {
     this.#subscriptions = [
       calendar.onLocalChange((change) => this.#blocks.changed(change)),
       bus.on('person.upserted', ({ id, status }) => status === 'revoked' && this.#removeAllOf(id)),
+      this.#followZone(),
     ];
     this.#firstRead = unrefTimers.set(() => void this.#readAll('start'), firstReadMs);
   }
@@ -134,11 +138,14 @@ export class CalendarSources {
     return [...this.list(ownerId), ...rooms.map((source) => this.#viewOf(source))];
   }
 
-  /** What people call a calendar: of namesakes also whose it is, the service, or the day on which it was connected. */
+  /** What people call a calendar: of namesakes also whose it is, the service, or when it was connected. */
   nameOf(id: string): string | undefined {
-    const connectedOn = ({ createdAt }: CalendarSource) => localDate(createdAt, personZone(this.services));
+    const zone = personZone(this.services);
     const room = ({ ownerId }: CalendarSource) => (isRoomId(ownerId) ? ownerId.replace(/^room:/, '') : undefined);
-    const traits = [room, ({ kind }: CalendarSource) => kindLabel(kind), connectedOn];
+    const service = ({ kind }: CalendarSource) => calendarKindFacts(kind).shownAs;
+    const connectedOn = ({ createdAt }: CalendarSource) => localDate(createdAt, zone);
+    const connectedAt = ({ createdAt }: CalendarSource) => fullDateTime(createdAt, zone);
+    const traits = [room, service, connectedOn, connectedAt];
     return nameAmong(id, this.#sources.list(), ({ label }) => label, traits);
   }
 
@@ -146,13 +153,23 @@ export class CalendarSources {
     return calendarEntryName(this.services, id);
   }
 
-  async addIcs({ url, label, room }: { url: string; label?: string; room?: string }, by: string) {
+  /** Connected once more, each of its appointments would stand there twice. */
+  addIcs({ url, label, room }: { url: string; label?: string; room?: string }, by: string) {
     const ownerId = room && isRoomId(room) ? room : ownerOf(by);
-    const place = { sources: this.#sources, mirror: this.#mirror };
-    const zone = personZone(this.services);
-    const source = await addPublishedCalendar(this.services, place, { url, label, ownerId, zone });
-    this.#changed();
-    return this.#viewOf(source);
+    return this.#adding.run(`${ownerId} ${url}`, async () => {
+      const known = await calendarOfLink(this.services, this.#sources.list(ownerId), url);
+      if (known) {
+        await this.#reader.read(known.id, 'connect', true);
+        const { status, error = '' } = this.#stored(known.id);
+        if (status === 'error') throwUnavailable(error);
+        return this.update(known.id, { label, visible: true });
+      }
+      const place = { sources: this.#sources, mirror: this.#mirror };
+      const zone = personZone(this.services);
+      const source = await addPublishedCalendar(this.services, place, { url, label, ownerId, zone });
+      this.#changed();
+      return this.#viewOf(source);
+    });
   }
 
   async addCaldav(account: CaldavAccount, by: string): Promise<CalendarSourceView> {
@@ -221,16 +238,25 @@ export class CalendarSources {
     await waitAtMost(freshenWaitMs, Promise.all(shown.map(({ id }) => this.#reader.read(id, 'asked', true))));
   }
 
-  /** The names of the owner's calendars that could not be read when hours were last asked for. */
-  unread(ownerId: string): string[] {
+  /**
+   * The names of the owner's calendars whose appointments may be missing in that time: they could not be read when hours were
+   * last asked for, or of those days they never are.
+   */
+  unread(ownerId: string, { from, to }: ReadWindow): string[] {
+    const zone = personZone(this.services);
+    const read = readWindow(this.services.clock.now(), zone);
+    const neverRead = joined(' and ', [
+      from < read.from && `before ${localDate(read.from, zone)}`,
+      to > read.to && `after ${localDate(read.to - 1, zone)}`,
+    ]);
     return this.#sources
       .list(ownerId)
       .filter(({ visible }) => visible)
       .filter((source) => {
         const { status, lastSyncAt = 0 } = source;
-        return status !== 'ok' || lastSyncAt < this.#askedAt || this.#cannotRead(source) !== undefined;
+        return neverRead || status !== 'ok' || lastSyncAt < this.#askedAt || this.#cannotRead(source) !== undefined;
       })
-      .map(({ label }) => label);
+      .map(({ id, label }) => (this.nameOf(id) ?? label) + (neverRead && ` (${neverRead})`));
   }
 
   /** Why this calendar takes no meetings now. */
@@ -239,8 +265,24 @@ export class CalendarSources {
     return source ? this.meetings.whyNot(source) : 'This calendar is no longer connected.';
   }
 
-  async #readAll(reason: string): Promise<void> {
-    await Promise.all(this.#sources.list().map(({ id }) => this.#reader.read(id, reason)));
+  /** Also when it only waits for the person. */
+  takesMeetings(sourceId: string): boolean {
+    const source = this.#sources.get(sourceId);
+    return source !== undefined && this.meetings.takesMeetings(source);
+  }
+
+  async #readAll(reason: string, isForced = false): Promise<void> {
+    await Promise.all(this.#sources.list().map(({ id }) => this.#reader.read(id, reason, isForced)));
+  }
+
+  /** Whole days begin and end at other times there. */
+  #followZone(): () => void {
+    let zone = personZone(this.services);
+    return this.services.bus.on('settings.updated', () => {
+      const before = zone;
+      zone = personZone(this.services);
+      if (zone !== before) void this.#readAll('zone', true);
+    });
   }
 
   /** Their access has ended, so nobody else could disconnect what they connected here. */
@@ -275,7 +317,8 @@ export class CalendarSources {
     const isReading = this.#reader.isReading(source.id);
     const isDav = source.kind === 'caldav';
     const takesBlocks = this.#blocks.writer(source.ownerId)?.id === source.id;
-    return sourceView(closed ? { ...source, status: 'reconnect', error: closed } : source, {
+    const named = { ...source, label: this.nameOf(source.id) ?? source.label };
+    return sourceView(closed ? { ...named, status: 'reconnect', error: closed } : named, {
       writable: takesBlocks || !this.meetings.whyNot(source),
       isReading,
       makesTeams: Boolean(this.#sources.state(source.id).meetingProvider),

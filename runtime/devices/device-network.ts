@@ -104,7 +104,7 @@ export class DeviceNetwork {
       config: () => ({ mode: peerMode(), port: settings.get().devices.peerPort }),
       opened: () => services.devices.start(),
       isNeeded: () => pcs.store.hasOtherPc() || this.phones.known().length > 0 || this.#mayBeFound(),
-      onlyLoopback: Boolean(env.OSTREL_TEST_DATA) && env.OSTREL_TEST_LAN !== '1',
+      loopback: env.OSTREL_TEST_DATA && env.OSTREL_TEST_LAN !== '1' ? () => ['127.0.0.1'] : undefined,
     });
     const { island, pairing, listener } = this;
     this.meeting = new RelayManager({

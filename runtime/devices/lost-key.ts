@@ -4,7 +4,7 @@ import { origins } from '../../common/origin.ts';
 import { guarded } from '../../machine/log/log.ts';
 import type { Services } from '../services.ts';
 
-/** Set by whatever gives this PC a new key in place of a lost one. `known`: other devices knew it by that. */
+/** Set by whatever gives this PC a new key in place of a lost one. `hadPcs`: other PCs knew it by that; `known`: phones or browsers. */
 export const keyWasLost = ['device', 'key-lost'] as const;
 
 const mostNames = 100;
@@ -19,17 +19,24 @@ export function askAfterLostKey({
   log,
 }: Pick<Services, 'db' | 'kv' | 'tasks' | 'secrets' | 'pcs' | 'log'>) {
   if (!kv.has(...keyWasLost)) return;
-  const { known } = asObject(kv.get(...keyWasLost));
+  const { known, hadPcs } = asObject(kv.get(...keyWasLost));
   const names = [
     ...new Set(secrets.list().flatMap(({ unreadable, group, label }) => (unreadable ? (group?.label ?? label) : []))),
   ];
   const pc = pcs.nameOf() || 'the PC';
   const ask = () => {
     kv.delete(...keyWasLost);
-    if (!known && names.length === 0) return;
+    const todos: [title: string, notes: string | false][] = [
+      [`Let ${pc} join your other PCs again`, hadPcs === true && joinPcs(pc)],
+      ['Enter your passwords and keys again', names.length > 0 && whatIsLost(names, pc, hadPcs === true)],
+      ['Let your other devices join again', known === true && othersJoin(pc)],
+    ];
+    const left = todos.filter(([, notes]) => notes);
+    const [first] = left;
+    if (!first) return;
     tasks.create({
-      title: names.length > 0 ? 'Enter your passwords and keys again' : 'Let your other devices join again',
-      notes: [names.length > 0 && whatIsLost(names, pc), known && othersJoin(pc)].filter(Boolean).join('\n\n'),
+      title: first[0],
+      notes: left.map(([, notes]) => notes).join('\n\n'),
       assigneeKind: 'human',
       assigneeId: pcs.person(),
       createdBy: systemId,
@@ -42,12 +49,17 @@ export function askAfterLostKey({
 
 // The to-do is read on all of the person's devices.
 
-function othersJoin(pc: string): string {
-  return `Your other devices knew ${pc} by its old key, so each has to join again, in Settings › Devices there. Until then your other PCs go on by themselves.`;
+function joinPcs(pc: string): string {
+  return `Your other PCs knew ${pc} by its old key. On one of them, look up the code in Settings › Devices, and enter it in Settings › Devices on ${pc}: what they have comes back from there, passwords too. Then remove the old ${pc} in that list, which stays offline: its agents go on at once.`;
 }
 
-function whatIsLost(names: string[], pc: string): string {
+function othersJoin(pc: string): string {
+  return `Phones and browsers that were linked with ${pc} join again with the codes in its Settings › Devices.`;
+}
+
+function whatIsLost(names: string[], pc: string, comesBack: boolean): string {
   const more = names.length > mostNames ? [`- and ${names.length - mostNames} more`] : [];
   const list = [...names.slice(0, mostNames).map((name) => `- ${name}`), ...more].join('\n');
-  return `The system’s key store of ${pc} was reset, so what was saved with its old key can no longer be read. Enter these again, in Settings › Secrets, or sign in again where they are used:\n\n${list}`;
+  const what = comesBack ? 'Enter again what is still missing then' : 'Enter these again';
+  return `The system’s key store of ${pc} was reset, so what was saved with its old key can no longer be read. ${what}, in Settings › Secrets, or sign in again where they are used:\n\n${list}`;
 }

@@ -41,7 +41,8 @@ test('the status file says how each other device stands', async () => {
     isOnline: (id: string) => views.get(id)?.status === 'online',
     linkedSince: () => since,
   } as unknown as typeof services.devices;
-  const lines = deviceStatusLines({ ...services, devices }).map(({ word, reason }) => `${word}: ${reason}`);
+  const linesNow = () => deviceStatusLines({ ...services, devices }).map(({ word, reason }) => `${word}: ${reason}`);
+  const lines = linesNow();
   expect(lines).toEqual([
     'ok: 2 Laptop: linked since 03-02 09:00 UTC (12 ms)',
     'fallback: 3 Far: linked since 03-02 09:00 UTC, slow link (400 ms) – calls take longer',
@@ -54,6 +55,9 @@ test('the status file says how each other device stands', async () => {
     'ok: 11 Gone: removed since 02-24 09:00 UTC',
     expect.stringMatching(/^needs you: 2 Laptop is communication only, yet 3 Ben runs there/),
   ]);
+  services.settings.update({ devices: { peer: 'tailscale' } });
+  const closed = 'needs you: no device links straight to this PC – devices.peer lets them in over Tailscale alone';
+  expect(linesNow()).toEqual([...lines, expect.stringContaining(closed)]);
 });
 
 test('the status file says which devices lack changes', () => {

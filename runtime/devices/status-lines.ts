@@ -1,6 +1,7 @@
 // What the status file says of the company's other devices.
 import { attempt } from '../../common/attempt.ts';
 import { dropUndefined } from '../../common/columns.ts';
+import { closedDoor } from '../../common/devices/direct-links.ts';
 import { asText } from '../../common/json.ts';
 import { type Device, type DeviceView, isLinkablePhone } from '../../common/records/device.ts';
 import { cleanName } from '../../common/text/clean-name.ts';
@@ -38,12 +39,13 @@ export interface SyncLag {
   linkedAt?: number;
 }
 
-type StatusServices = Pick<Services, 'pcs' | 'devices' | 'phoneUse' | 'agents' | 'numbers' | 'clock'>;
+type StatusServices = Pick<Services, 'pcs' | 'devices' | 'phoneUse' | 'agents' | 'numbers' | 'clock' | 'settings'>;
 
-/** One entry per other PC and phone, and one per communication-only PC that agents run on. */
+/** One entry per other PC and phone, one per communication-only PC that agents run on, and one where no device comes in. */
 export function deviceStatusLines(services: StatusServices): StatusEntry[] {
   const homes = attempt(() => commOnlyHomes(services)) ?? [];
-  const findings = [...deviceFacts(services).map(deviceFinding), ...homes.map(homeFinding)];
+  const others = deviceFacts(services).map(deviceFinding);
+  const findings = [...others, ...homes.map(homeFinding), ...(others.length > 0 ? doorFindings(services) : [])];
   return findings.map(([word, reason]) => ({ word, part: 'Devices', reason: oneLine(reason) }));
 }
 
@@ -129,6 +131,17 @@ function homeFinding({ device, agents }: CommOnlyHome): Finding {
     'needs you',
     `${device} is communication only, yet ${agents.join(', ')} ${run} there – no turn starts for ${them}; agents.update device moves ${it} to another PC, or the person allows tools and agents there (Settings › Devices)`,
   ];
+}
+
+function doorFindings({ settings, pcs }: Pick<Services, 'settings' | 'pcs'>): Finding[] {
+  const closed = closedDoor(settings.get().devices.peer, pcs.self()?.addresses ?? []);
+  if (!closed) return [];
+  const why = {
+    off: 'devices.peer is off',
+    'no tailnet': 'devices.peer lets them in over Tailscale alone, and this PC has no address there',
+  };
+  const text = `no device links straight to this PC – ${why[closed]}; the person opens it in Settings › Devices › Connection`;
+  return [[closed === 'off' ? 'fallback' : 'needs you', text]];
 }
 
 export function syncFinding(devices: SyncLag[]): StatusEntry | undefined {

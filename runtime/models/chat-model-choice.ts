@@ -1,6 +1,6 @@
 // The model that the person picks in a chat goes with each of their lines, and answers it.
 import { attempt } from '../../common/attempt.ts';
-import { addressedAgents } from '../../common/chats/members.ts';
+import { addressedAgents, hintFor } from '../../common/chats/members.ts';
 import { dropUndefined } from '../../common/columns.ts';
 import { type Effort, normalizeEffort } from '../../common/models/effort-levels.ts';
 import type { ChatSettings } from '../../common/records/conversation.ts';
@@ -55,7 +55,7 @@ export function messageModelHint(
   line: Message,
   agentId: string,
 ): PickedModel | undefined {
-  const hint = line.authorKind === 'human' ? line.meta.modelHint : undefined;
+  const hint = line.authorKind === 'human' ? hintFor(line.meta.modelHint, agentId) : undefined;
   if (!hint) return undefined;
   const asking = line.kind === 'answer' && line.replyTo ? chats.message(line.replyTo)?.authorId : undefined;
   const addressed = asking ? [asking] : addressedAgents(line, chats.members(line.conversationId));

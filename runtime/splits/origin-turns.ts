@@ -4,23 +4,15 @@ import { guarded } from '../../machine/log/log.ts';
 import { wakeForUnread } from './origin-wakes.ts';
 import type { PartRunner } from './parts/part-runner.ts';
 import { stopParts } from './parts/stop-parts.ts';
-import { markGathered } from './results.ts';
 import { parentSessionAt } from './seeding/parent-session.ts';
 import type { SplitCore } from './split-core.ts';
 
 export type OriginEnd = 'done' | 'stopped' | 'failed';
 
-/** What becomes of a turn's groups when it ends. `read`: the parts whose results it has seen in its calls. */
-export function endOriginTurn(
-  core: SplitCore,
-  runner: PartRunner,
-  runId: string,
-  how: OriginEnd,
-  read: readonly string[],
-): void {
+/** What becomes of a turn's groups when it ends. */
+export function endOriginTurn(core: SplitCore, runner: PartRunner, runId: string, how: OriginEnd): void {
   const { store, waits } = core;
   const awaited = waits.end(runId, 'stopped');
-  if (how === 'done') markGathered(core, runId, read);
   if (how === 'stopped') {
     const reason = 'Stopped: the person stopped the turn that waited for it.';
     const groupIds = new Set(awaited.flatMap((id) => store.getSplit(id)?.groupId ?? []));

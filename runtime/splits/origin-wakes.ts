@@ -58,12 +58,23 @@ export function isUnread(part: SplitPart): boolean {
   return hasEnded(part) && part.gatheredAt === undefined;
 }
 
-export function groupNote({ goal }: SplitGroup, parts: readonly SplitPart[]): string {
+export function groupNote(group: SplitGroup, parts: readonly SplitPart[]): string {
+  return `${partsWords(group, parts)} ended (${countsWords(parts)}). What they did and their last words ${wayBack}`;
+}
+
+export function pausedNote(group: SplitGroup, parts: readonly SplitPart[]): string {
+  const results = `agents.split_results {"groupId":"${group.id}"} shows what they brought back`;
+  return `${partsWords(group, parts)} stopped when I was paused (${countsWords(parts)}). I work again: ${results}, and I see to what is still open.`;
+}
+
+function partsWords({ goal }: SplitGroup, { length }: readonly SplitPart[]): string {
+  return `My ${length === 1 ? 'part' : `${length} parts`} for "${cutText(goal, 120)}"`;
+}
+
+function countsWords(parts: readonly SplitPart[]): string {
   const counts = new Map<SplitPartStatus, number>();
   for (const { status } of parts) counts.set(status, (counts.get(status) ?? 0) + 1);
-  const words = [...counts].map(([status, count]) => `${count} ${status}`).join(', ');
-  const subject = parts.length === 1 ? 'part' : `${parts.length} parts`;
-  return `My ${subject} for "${cutText(goal, 120)}" ended (${words}). What they did and their last words ${wayBack}`;
+  return [...counts].map(([status, count]) => `${count} ${status}`).join(', ');
 }
 
 /** The newest notes that fit, in the order in which they came. */

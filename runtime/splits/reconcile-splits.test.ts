@@ -1,7 +1,8 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { splitThread } from '../../common/threads.ts';
 import { testCompany } from '../../tests/support/test-company.ts';
-import { ownersStop } from '../../tests/support/test-turns.ts';
+import { ownersStop, settled } from '../../tests/support/test-turns.ts';
+import { splitWorktrees } from './git/worktrees/split-worktrees.ts';
 import { SplitStore } from './split-store.ts';
 import { aPart, benSplits } from './splits.test-support.ts';
 
@@ -56,4 +57,51 @@ test('a turn that the person stopped while it took the results in does not come 
   await services.turns.interrupt(ben, ownersStop);
   services.splits.reconcile([]);
   expect([states(group), services.wakes.list(ben)]).toEqual(['settled: done', []]);
+});
+
+test.each([
+  ['the person stopped', 'stopped: Stopped by a person, for good.'],
+  ['failed for good', 'failed: No.'],
+])('a part that %s does not begin again when the app ends while its work is committed', async (how, after) => {
+  onTestFinished(() => void vi.restoreAllMocks());
+  const worktree = { cwd: '/tmp', branch: 'ot/hotels' };
+  vi.spyOn(splitWorktrees, 'canIsolate').mockResolvedValue(undefined);
+  vi.spyOn(splitWorktrees, 'open').mockResolvedValue(worktree);
+  vi.spyOn(splitWorktrees, 'finish')
+    .mockReturnValueOnce(new Promise(() => {}))
+    .mockResolvedValue({ stat: '1 file +1 −0' });
+  const { services, caller, origin, stored, next, crash, attempts } = await benSplits();
+  const parts = [aPart('Hotels', { worktree: true })];
+  const group = services.splits.create({ ...caller, cwd: worktree.cwd }, { goal: 'The trip', parts });
+  await origin.end('My part is on it.');
+  const part = await next();
+  if (how === 'failed for good')
+    await part.end({ stop: 'error', error: { code: 'bad_request', message: 'No.', details: { noUse: true } } });
+  else await services.turns.cancelRun(part.runId, ownersStop);
+  await settled();
+  expect(stored(group).splits[0]?.status).toBe('running');
+
+  await crash();
+  const [hotels] = stored(group).splits;
+  expect(`${hotels?.status}: ${hotels?.error}`).toBe(after);
+  expect(attempts).toMatchObject([{ text: expect.stringMatching(/# Split results/) }]);
+});
+
+test('a turn that the app cut off after it had split still owes the person an answer, and no half of one', async () => {
+  const { room, split, next, answers, crash, attempts } = await benSplits();
+  split(['Hotels', 'Trains']);
+  await crash();
+  const turn = (what: RegExp) =>
+    attempts.splice(
+      attempts.findIndex(({ text }) => what.test(text)),
+      1,
+    )[0]!;
+  await turn(/Plan the trip/).end('My parts are on it.');
+  await turn(/– Hotels/).end('The Ritz');
+  await next();
+  await crash();
+  await turn(/The Ritz/).end('Hotels are there, trains are missing.');
+  await turn(/– Trains/).end('The 8:15');
+  await (await next()).end('');
+  expect(answers(room)).toMatchObject([{ body: 'My parts are on it.' }, { body: '', state: 'failed' }]);
 });

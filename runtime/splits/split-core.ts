@@ -8,6 +8,7 @@ import { guarded } from '../../machine/log/log.ts';
 import type { Services } from '../services.ts';
 import type { RunService } from '../turns/journal/run-service.ts';
 import { closeThread } from '../turns/sessions/close-thread.ts';
+import { forgetEnd } from './parts/decided-end.ts';
 import { forgetPartNotes } from './parts/part-notes.ts';
 import { SplitStore } from './split-store.ts';
 import { SplitWaits } from './split-waits.ts';
@@ -58,6 +59,7 @@ export class SplitCore {
     const close = () => {
       closeThread(this.services, agentId, splitThread(splitId));
       forgetPartNotes(this.services.kv, splitId);
+      forgetEnd(this.services.kv, splitId);
     };
     guarded(this.services.log, 'split sessions not released', close, { splitId });
   }

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { humanId, newId } from '../../common/ids.ts';
 import { callers, callMethod } from '../../tests/support/call-method.ts';
 import { toolsOf } from '../../tests/support/call-tool.ts';
@@ -56,6 +56,8 @@ test('a call waits for its parts, and what it saw counts as taken in once its tu
   const { ended, text } = await call;
   expect([ended, text]).toEqual(['parts', expect.stringMatching(/The Ritz.*The 10:15.*- No seats before ten$/s)]);
   expect(states(group)).toBe('settled: done done');
+  // The app may end before anything else follows, and would bring the same results once more.
+  vi.spyOn(services.splits, 'afterParentTurn').mockReturnValue(undefined);
   await origin.end('The Ritz, then the 10:15.');
   expect([states(group), attempts]).toEqual(['gathered: done done', []]);
 });
@@ -112,7 +114,12 @@ test('parts stop with all agent work, with their agent and with their chat, and 
   const second = split(['C'], { wait: true });
   await next();
   services.agents.update(ben, { status: 'paused' });
+  await settled();
+  expect(attempts).toEqual([]);
   services.agents.update(ben, { status: 'idle' });
+  const goingOn = await next();
+  expect(goingOn.text).toMatch(/My part for "The trip" stopped when I was paused \(1 stopped\)/);
+  await goingOn.end('<idle/>');
   const third = split(['D'], { wait: true });
   await next();
   services.chats.remove(room);

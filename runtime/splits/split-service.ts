@@ -2,6 +2,8 @@ import { eachField } from '../../common/columns.ts';
 import { throwNotFound } from '../../common/errors.ts';
 import { humanId } from '../../common/ids.ts';
 import { textPortion } from '../../common/portion.ts';
+import type { HeldWork } from '../../common/records/activity.ts';
+import type { Run } from '../../common/records/run.ts';
 import {
   activeGroupStatuses,
   bringsResults,
@@ -26,7 +28,8 @@ import { storeCall } from './making/create-group.ts';
 import { type PartChanges, tunedFields } from './making/tune-part.ts';
 import { endOriginTurn, type OriginEnd, startGroup } from './origin-turns.ts';
 import { hasOriginWake, isUnread, notesBlock, wakeForUnread } from './origin-wakes.ts';
-import { endParts, type PartsPlace } from './parts/end-parts.ts';
+import { notedEnd, type PartEnd } from './parts/decided-end.ts';
+import { endParts, type PartsPlace, pauseParts } from './parts/end-parts.ts';
 import { isCutAgainAndAgain } from './parts/may-run-again.ts';
 import { factsOf } from './parts/part-facts.ts';
 import { keepPartNote, notesFor } from './parts/part-notes.ts';
@@ -59,13 +62,19 @@ const defaultLimit = 50;
 const maxLimit = 200;
 const cutTooOften = 'The app stopped while this part ran, too many times; it does not run again.';
 
+interface ReadResults {
+  splitIds: Set<string>;
+  /** The chats in which somebody waits for what the run makes of them. */
+  awaitedIn: Set<string>;
+}
+
 /** An agent's work in parts that run side by side, as turns of the same agent, and come back into the turn that split. */
 export class SplitService {
   readonly #core: SplitCore;
   readonly #runner: PartRunner;
   readonly #relay: SplitRelay;
-  /** By run: the parts whose results it has seen in a call. They count as taken in when the run ends well. */
-  readonly #read = new Map<string, Set<string>>();
+  /** By run: what it has seen in its calls. It counts as taken in when the run ends well. */
+  readonly #read = new Map<string, ReadResults>();
 
   constructor(services: Services, worktrees: SplitWorktrees) {
     this.#core = new SplitCore(services, worktrees);
@@ -126,7 +135,7 @@ export class SplitService {
     const group = store.getGroup(awaited[0]?.groupId ?? '');
     if (!group) return { ended, text: 'The parts I waited for are gone.' };
     if (ended === 'stopped') wakeForUnread(this.#core, group, notes);
-    else this.#sawResults(runId, awaited);
+    else this.#sawResults(runId, group, awaited);
     const stillWorks = !this.#core.partsOf(group).every(hasEnded);
     const back = awaited.filter(hasEnded);
     const text = [
@@ -162,8 +171,9 @@ export class SplitService {
     return pendingResults(this.#core, agentId, thread, reader);
   }
 
+  /** With the end of a turn that came through: it was given the results of these, and may have read others in its calls. */
   markGathered(runId: string, splitIds: readonly string[]): void {
-    markGathered(this.#core, runId, splitIds);
+    markGathered(this.#core, runId, [...splitIds, ...(this.#read.get(runId)?.splitIds ?? [])]);
   }
 
   results(
@@ -188,25 +198,24 @@ export class SplitService {
       );
     }
     const shown = group ? this.#core.partsOf(group).filter(({ idx }) => idx === (which.idx ?? idx)) : [];
-    if (runId && group && bringsResults(group)) this.#sawResults(runId, shown);
+    if (runId && group && bringsResults(group)) this.#sawResults(runId, group, shown);
     return text.slice(offset) || `(All ${text.length} characters were read.)`;
   }
 
   /** Whether the run has seen in a call what somebody in this chat waits for. */
   hasReadAnswer(runId: string, conversationId: string): boolean {
-    const { store } = this.#core;
-    const parts = [...(this.#read.get(runId) ?? [])].flatMap((id) => store.getSplit(id) ?? []);
-    const groups = [...new Set(parts.map(({ groupId }) => groupId))].flatMap((id) => store.getGroup(id) ?? []);
-    return groups.some((group) => isAwaited(this.#core, group, conversationId));
+    return this.#read.get(runId)?.awaitedIn.has(conversationId) ?? false;
   }
 
-  /** At the end of every turn that is no part's, and as soon as the person stops one. `asked`: a person waits for it. */
-  afterParentTurn(runId: string, how: OriginEnd, asked = false): void {
-    const read = [...(this.#read.get(runId) ?? [])];
+  /**
+   * At the end of every turn that is no part's, and as soon as the person stops one. `askedIn`: when a person waits for it, this
+   * run and those before it that were cut off, which may have split the work.
+   */
+  afterParentTurn(runId: string, how: OriginEnd, askedIn: readonly string[] = []): void {
     this.#read.delete(runId);
-    endOriginTurn(this.#core, this.#runner, runId, how, read);
+    endOriginTurn(this.#core, this.#runner, runId, how);
     const { store, services, now } = this.#core;
-    const left = asked ? store.listGroups({ parentRunId: runId, statuses: activeGroupStatuses }) : [];
+    const left = askedIn.flatMap((id) => store.listGroups({ parentRunId: id, statuses: activeGroupStatuses }));
     for (const { id } of left) markAsked(services.kv, id, now);
   }
 
@@ -273,6 +282,11 @@ export class SplitService {
 
   // For everybody
 
+  /** Nothing while no part of the agent waits for a model. */
+  heldWork(agentId: string): HeldWork | undefined {
+    return this.#runner.heldWork(agentId);
+  }
+
   /** `by`: an agent's id, or the person's. Gives the number of parts it stopped. */
   stop(target: SplitTarget, by: string, why?: string): number {
     return stopParts(this.#core, this.#runner, target, by, why);
@@ -281,6 +295,11 @@ export class SplitService {
   /** Their agent or chat is gone. */
   end(place: PartsPlace, why: string): void {
     endParts(this.#core, this.#runner, place, why);
+  }
+
+  /** Until it works again. */
+  pause(agentId: string, why: string): void {
+    pauseParts(this.#core, this.#runner, agentId, why);
   }
 
   /** After the agent's last turn here. */
@@ -302,10 +321,14 @@ export class SplitService {
     return activeGroups(this.#core, agentId, thread, limit);
   }
 
-  #sawResults(runId: string, parts: readonly SplitPart[]): void {
-    const seen = this.#read.get(runId) ?? new Set<string>();
-    for (const part of parts) if (isUnread(part)) seen.add(part.id);
+  #sawResults(runId: string, group: SplitGroup, parts: readonly SplitPart[]): void {
+    const seen = this.#read.get(runId) ?? { splitIds: new Set(), awaitedIn: new Set() };
     this.#read.set(runId, seen);
+    const unread = parts.filter(isUnread);
+    for (const { id } of unread) seen.splitIds.add(id);
+    const { conversationId } = group;
+    if (unread.length > 0 && conversationId && isAwaited(this.#core, group, conversationId))
+      seen.awaitedIn.add(conversationId);
   }
 
   #change(part: SplitPart, patch: SplitPatch): SplitPart | undefined {
@@ -355,21 +378,21 @@ function resume(
   stoppedRunIds: readonly string[],
 ): 'requeued' | 'finished' | 'failed' | 'stopped' {
   const runs = core.services.runs.listBySplit([part.id]).get(part.id) ?? [];
-  const last = runs.at(-1);
-  if (last && stoppedRunIds.includes(last.id)) {
-    runner.end(part, { status: 'stopped' });
-    return 'stopped';
-  }
-  if (last?.status === 'done') {
-    runner.end(part, { status: 'done' });
-    return 'finished';
-  }
-  if (isCutAgainAndAgain(runs)) {
-    runner.end(part, { status: 'failed', error: cutTooOften });
-    return 'failed';
+  const end = notedEnd(core.services.kv, part.id) ?? endOf(runs, stoppedRunIds);
+  if (end) {
+    runner.end(part, end);
+    return end.status === 'done' ? 'finished' : end.status;
   }
   core.store.updateSplit(part.id, { status: 'queued', attempts: Math.max(0, part.attempts - 1), error: cutByCrash });
   return 'requeued';
+}
+
+/** What its last turn would have reported; nothing for a part that is to run again. */
+function endOf(runs: readonly Run[], stoppedRunIds: readonly string[]): PartEnd | undefined {
+  const last = runs.at(-1);
+  if (last && stoppedRunIds.includes(last.id)) return { status: 'stopped' };
+  if (last?.status === 'done') return { status: 'done' };
+  return isCutAgainAndAgain(runs) ? { status: 'failed', error: cutTooOften } : undefined;
 }
 
 /** Newest first. A named group is given only when it matches the rest of the query. */

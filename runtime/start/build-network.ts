@@ -60,7 +60,7 @@ export function buildNetwork(options: NetworkOptions): NetworkParts {
   const restartPause = new RestartPause({
     stop: () => dispatcher.stop(),
     start: () => dispatcher.start(),
-    dropped: () => guarded(log, 'install receipt not read', () => dropInstall(services)),
+    dropped: (reason) => guarded(log, 'install receipt not read', () => dropInstall(services, reason)),
     log,
   });
   const ui = new StaticUi(options.staticDir, services.paths.data);

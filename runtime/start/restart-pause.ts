@@ -5,7 +5,7 @@ interface RestartPauseDeps {
   stop(): Promise<void>;
   start(): void;
   /** The restart that was announced is not coming. */
-  dropped(): void;
+  dropped(reason?: string): void;
   log: Log;
 }
 
@@ -31,10 +31,10 @@ export class RestartPause {
     await this.deps.stop();
   }
 
-  end(why: 'expired' | 'cancel'): void {
+  end(why: 'expired' | 'cancel', reason?: string): void {
     if (this.#closed) return;
     clearTimeout(this.#timer);
-    this.deps.dropped();
+    this.deps.dropped(reason);
     if (!this.#paused) return;
     this.#paused = false;
     this.deps.start();

@@ -27,7 +27,7 @@ export function systemExtras(parts: SystemParts): RpcExtras['system'] {
     info: () => systemInfo(parts),
     resources: () => systemResources(parts.core, memo),
     restartReadiness: () => restartReadiness(parts.core.services),
-    prepareRestart: (cancel, to) => prepareRestart(parts, cancel, to),
+    prepareRestart: (...asked) => prepareRestart(parts, ...asked),
   };
 }
 
@@ -90,8 +90,13 @@ function restartReadiness({ turns: running, calls, browsers, tools }: Services):
   return { ready: reasons.length === 0, reasons };
 }
 
-async function prepareRestart({ core, restartPause }: SystemParts, cancel: boolean, to?: string): Promise<void> {
-  if (cancel) return restartPause.end('cancel');
+async function prepareRestart(
+  { core, restartPause }: SystemParts,
+  cancel: boolean,
+  to?: string,
+  why?: string,
+): Promise<void> {
+  if (cancel) return restartPause.end('cancel', why);
   if (to) recordRestartInstall(core.services, to);
   await restartPause.pause();
   emptyWriteAheadLog(core.services);

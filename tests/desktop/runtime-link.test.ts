@@ -190,8 +190,7 @@ test('a company whose keyring was reset opens with a new key, and names what to 
   expect(names(await window.call('agents.list'))).toEqual(names(agents));
   expect(names(await window.call('chats.list'))).toEqual(expect.arrayContaining(names(chats)));
   const todos = (await window.call('todos.list')).filter(({ createdBy }) => createdBy === 'system');
-  expect(todos).toMatchObject([{ title: 'Enter your passwords and keys again' }]);
-  expect(todos[0]!.notes).toMatch(/join again, in Settings › Devices/);
+  expect(todos).toMatchObject([{ title: expect.stringMatching(/^Let .* join your other PCs again$/) }]);
   expect(todos[0]!.notes).toContain('- Shop');
   expect(todos[0]!.notes).not.toContain('horse');
 });

@@ -189,6 +189,12 @@ test.each([desktopWindow, phoneScreen])(
     await expect.poll(async () => (await runtime.call('settings.get')).devices.relay).toBe('wss://meet.test');
     await page.getByText('Not connected: No such host').waitFor();
 
+    await runtime.call('settings.update', { devices: { peer: 'off' } });
+    await page.getByText(/^Off: nothing new joins at/).waitFor();
+    await expectUsable();
+    await page.getByRole('button', { name: 'Allow in this network' }).click();
+    await expect.poll(() => page.getByRole('switch', { name: 'Accept join requests' }).isEnabled()).toBe(true);
+
     await page.getByRole('button', { name: 'Remove devices not seen for 30 days' }).click();
     await page.getByText(/and 22 more\. They leave the company/).waitFor();
     await page.getByRole('button', { name: 'Cancel' }).click();

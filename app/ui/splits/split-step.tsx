@@ -92,7 +92,11 @@ function SplitLanesView({ group }: { group: SplitGroupView }) {
       ))}
       {waiting.length > 0 && (
         <small class="waiting">
-          {waiting.map((part) => `${splitPartLabel(part)} · ${splitStatuses[part.status].word}`).join('   ')}
+          {waiting
+            .map((part) =>
+              presentTexts([splitPartLabel(part), splitStatuses[part.status].word, part.error]).join(' · '),
+            )
+            .join('   ')}
         </small>
       )}
     </div>
@@ -118,6 +122,7 @@ function LaneView({ lane, run }: { lane: Lane; run?: KnownRun }) {
       {run?.steps && <LaneSteps lane={lane} steps={run.steps} />}
       {run?.error && <small class="toned tone-error">{run.error}</small>}
       {part.run && !run?.steps && !run?.error && <Spinner size={14} />}
+      {part.status === 'queued' && part.error && lane.to === Infinity && <small class="muted">{part.error}</small>}
       {ends && (
         <small class={`end toned tone-${splitStatuses[part.status].tone}`}>
           {presentTexts([...end, part.error]).join(' · ')}

@@ -92,11 +92,12 @@ export function forgetLostIdentity(db: Database): void {
   const now = Date.now();
   const replaced = [replacedIdentitiesPlace, deviceIdentityPlace].flatMap(([ns, key]) => kv.get(ns, key) ?? []);
   db.tx(() => {
-    const known = db.get('SELECT 1 FROM devices WHERE self = 0 AND revoked_at IS NULL') !== undefined;
+    const kinds = db.all('SELECT DISTINCT kind FROM devices WHERE self = 0 AND revoked_at IS NULL');
+    const lost = { known: kinds.some(({ kind }) => kind !== 'pc'), hadPcs: kinds.some(({ kind }) => kind === 'pc') };
     forgetIdentity(db);
     kv.delete(...movedHere);
     kv.set(...replacedIdentitiesPlace, replaced, now);
-    kv.set(...keyWasLost, { known }, now);
+    kv.set(...keyWasLost, lost, now);
   });
 }
 

@@ -69,6 +69,10 @@ export class CalDavCalendar implements CalendarProvider {
     return Object.keys(writable ?? {}).length > 1 ? lostCalendarText : noCalendarText;
   }
 
+  awaitsChoice(source: CalendarSource): boolean {
+    return this.cannotWrite(source) === lostCalendarText;
+  }
+
   async put(source: CalendarSource, meeting: MeetingInput): Promise<Written<ProviderEntry>> {
     const account = await this.#open(source);
     const { writeHref } = account.state;

@@ -22,6 +22,9 @@ interface SlotSearch {
   minutes: number;
   zone: string;
   now: number;
+  /** Hours of that date beyond them are not meant. */
+  after?: number;
+  before?: number;
   signal?: AbortSignal;
 }
 
@@ -32,7 +35,7 @@ const zoneReachMs = 14 * hourMs;
 export async function freeSlotsOn(
   services: Services,
   targets: readonly CalendarTarget[],
-  { date, minutes, zone, now, signal }: SlotSearch,
+  { date, minutes, zone, now, after = now, before = Infinity, signal }: SlotSearch,
 ): Promise<{ free: TimeSpan[]; unreachable: Unreachable[]; unread: string[] }> {
   const day = { from: localInstant(date, 0, zone), to: localInstant(addDays(date, 1), 0, zone) };
   const question = { from: day.from - zoneReachMs, to: day.to + zoneReachMs, signal };
@@ -42,7 +45,7 @@ export async function freeSlotsOn(
     if (!answer) return [];
     const { busy, bufferMin, hours, tz } = answer;
     const { from, to } = hours ? workWindow(hours, date, tz) : day;
-    return [{ busy, bufferMin, from: Math.max(now, from), to }];
+    return [{ busy, bufferMin, from: Math.max(now, after, from), to: Math.min(before, to) }];
   });
   const unreachable = answers.flatMap(({ target: { who, name }, why }) => (why ? { who, name, why } : []));
   return { free: sharedGaps(members, minutes), unreachable, unread: unreadIn(answers) };

@@ -263,7 +263,8 @@ test('a calendar that was connected without permission to read counts as unread,
   services.clock.advance(60_000);
   await calendarSources.freshen();
   expect(source()).toMatchObject({ status: 'reconnect', error: expect.stringContaining('permission to read') });
-  expect(calendarSources.unread('human')).toEqual(['dana@example.org']);
+  const from = services.clock.now();
+  expect(calendarSources.unread('human', { from, to: from + hourMs })).toEqual(['dana@example.org']);
 });
 
 test('another Google account does not take the place of the connected one', async () => {

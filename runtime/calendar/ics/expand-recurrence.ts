@@ -95,10 +95,15 @@ function periodIndex({ freq, interval, wkst }: RecurrenceRule, start: PeriodDay,
 
 /** The days that a rule names in its n-th period, ascending. */
 function periodDays(rule: RecurrenceRule, start: PeriodDay, n: number): PeriodDay[] {
-  const { byMonth } = rule;
+  const { byMonth, bySetPos } = rule;
   const days = daysOf[rule.freq](rule, start, n * rule.interval);
   const inMonth = byMonth ? days.filter((day) => byMonth.includes((monthOf(day) % 12) + 1)) : days;
-  return [...new Set(inMonth)].sort((a, b) => a - b);
+  const sorted = ascending(inMonth);
+  return bySetPos ? ascending(bySetPos.flatMap((n) => sorted.at(n > 0 ? n - 1 : n) ?? [])) : sorted;
+}
+
+function ascending(days: readonly PeriodDay[]): PeriodDay[] {
+  return [...new Set(days)].sort((a, b) => a - b);
 }
 
 /** Without days in the rule it is the start's own; a month too short for it has none. */

@@ -65,8 +65,13 @@ test.each([
     { zone: 'America/New_York' },
   ],
   [
+    'finds the last working day and the second weekday of a month, as phones write them',
+    `${berlin}:20250131T090000\nRRULE:FREQ=MONTHLY;BYDAY=MO,TU,WE,TH,FR;BYSETPOS=-1;BYHOUR=9;BYMINUTE=0\n--\nUID:b\n${berlin}:20250311T100000\nRRULE:FREQ=MONTHLY;COUNT=2;BYDAY=TU;BYSETPOS=2`,
+    ['03-11 10:00–10:00', '03-31 09:00–09:00', '04-08 10:00–10:00', '04-30 09:00–09:00'],
+  ],
+  [
     'guesses nothing for a rule that it does not know',
-    `${berlin}:20250303T090000\nRRULE:FREQ=MONTHLY;BYDAY=MO;BYSETPOS=1`,
+    `${berlin}:20250303T090000\nRRULE:FREQ=DAILY;BYHOUR=9,15`,
     ['03-03 09:00–09:00'],
   ],
   [

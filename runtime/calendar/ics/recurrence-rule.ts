@@ -24,12 +24,14 @@ export interface RecurrenceRule {
   byDay?: RuleDay[];
   byMonthDay?: number[];
   byMonth?: number[];
+  /** Which of the days that the rest names in a period, counted from its begin or, below 0, from its end. */
+  bySetPos?: number[];
   /** The first day of the week, which counts when weeks are left out. */
   wkst: number;
 }
 
 /**
- * Nothing for a rule that is broken or that says more than is understood here, such as BYSETPOS: guessing would put
+ * Nothing for a rule that is broken or that says more than is understood here, such as BYWEEKNO: guessing would put
  * appointments on wrong days.
  */
 export function parseRecurrenceRule(text: string, start: IcsTime): RecurrenceRule | undefined {
@@ -74,11 +76,23 @@ const readers: Record<string, (value: string, start: IcsTime) => Partial<Recurre
     const byMonth = allOf(value, (item) => wholeNumber(item, 1, 12));
     return byMonth && { byMonth };
   },
+  BYSETPOS(value) {
+    const bySetPos = allOf(value, (item) => wholeNumber(item, -366, 366) || undefined);
+    return bySetPos && { bySetPos };
+  },
+  // Some programs repeat the start's own time there. More times a day than that one are not understood.
+  BYHOUR: (value, { seconds }) => sameClock(value, Math.floor(seconds / 3600)),
+  BYMINUTE: (value, { seconds }) => sameClock(value, Math.floor(seconds / 60) % 60),
+  BYSECOND: (value, { seconds }) => sameClock(value, seconds % 60),
   WKST(value) {
     const wkst = dayCodes.indexOf(value.trim());
     return wkst < 0 ? undefined : { wkst };
   },
 };
+
+function sameClock(value: string, own: number): Partial<RecurrenceRule> | undefined {
+  return wholeNumber(value, 0, 60) === own ? {} : undefined;
+}
 
 function rulePairs(text: string): Map<string, string> {
   const parts = text

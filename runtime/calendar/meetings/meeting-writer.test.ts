@@ -85,12 +85,18 @@ test('only what can be connected here is advised', async () => {
 
 test('a meeting goes checked to the first calendar that can, and shows here at once', async () => {
   const put = vi.fn(async () => saved('a'));
-  const expired = source('ms', { kind: 'microsoft', status: 'reconnect' });
-  const { writer } = await writerWith([expired, source('dav')], { put });
+  const { writer } = await writerWith([source('ics', { kind: 'ics' }), source('dav'), source('ms')], { put });
   expect((await writer.put('human', meeting, 'anyhow')).entry).toMatchObject({ id: 'cev_a', externalId: 'a' });
   const checked = { title: 'Review', startAt: 0, endAt: hourMs, attendees: ['ann@example.org'] };
   expect(put).toHaveBeenCalledWith(expect.objectContaining({ id: 'dav' }), checked);
   expect(writer.writer('human', 'none')).toMatchObject({ reason: expect.stringContaining('with this id') });
+});
+
+test('while the first calendar waits for a new sign-in, no other takes its meetings unasked', async () => {
+  const expired = source('ms', { kind: 'microsoft', status: 'reconnect' });
+  const { writer } = await writerWith([expired, source('dav')]);
+  await expect(writer.put('human', meeting, 'anyhow')).rejects.toThrow('Microsoft sign-in expired. Connect again.');
+  await writer.put('human', meeting, 'anyhow', 'dav');
 });
 
 test('a change hands on what was named, and a new remote id leaves one entry', async () => {

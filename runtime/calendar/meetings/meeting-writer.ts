@@ -72,12 +72,21 @@ export class MeetingWriter {
     return source.status === 'reconnect' ? signInExpired(source.kind).message : provider.cannotWrite?.(source);
   }
 
-  /** The first calendar that takes an owner's meetings; else the reason of the one that comes closest. */
+  /** Also one that only waits for the person: to sign in again, or to say where. */
+  takesMeetings(source: CalendarSource): boolean {
+    const provider = this.parts.providers[source.kind];
+    return provider?.put !== undefined && (!provider.cannotWrite?.(source) || provider.awaitsChoice?.(source) === true);
+  }
+
+  /**
+   * The first calendar that takes an owner's meetings; else the reason of the one that comes closest. While that first one
+   * waits for the person, no other takes its place: one may be theirs at work, the other their family's.
+   */
   writer(ownerId: string, sourceId?: string): { source: CalendarSource } | { reason: string } {
     const sources = this.parts.sources.list(ownerId).filter(({ id }) => sourceId === undefined || id === sourceId);
-    const source = sources.find((candidate) => !this.whyNot(candidate));
-    if (source) return { source };
-    const closest = sources.find(({ kind }) => kind !== 'ics') ?? sources[0];
+    const source = sources.find((candidate) => this.takesMeetings(candidate));
+    if (source && !this.whyNot(source)) return { source };
+    const closest = source ?? sources.find(({ kind }) => kind !== 'ics') ?? sources[0];
     if (closest) return { reason: this.whyNot(closest) ?? '' };
     if (sourceId) return { reason: 'No connected calendar with this id (calendar.connect list shows them).' };
     return {

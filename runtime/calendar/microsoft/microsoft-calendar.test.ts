@@ -144,11 +144,17 @@ test('an invitation is answered, a meeting cancelled, and other people’s free 
   ]);
 
   const people = Array.from({ length: 45 }, (_, index) => `p${index}@example.org`);
-  const busy = await calendarSources.meetings.freeBusy('human', [...people, 'x@example.org'], 0, hourMs);
+  const busy = await calendarSources.meetings.freeBusy(
+    'human',
+    [...people, 'x@example.org', 'y@example.org'],
+    0,
+    hourMs,
+  );
   expect(outlook.requests.filter(({ line }) => line.endsWith('getSchedule'))).toHaveLength(3);
-  expect([busy.length, busy[0], busy.at(-1)]).toEqual([
-    46,
+  const unknown = 'Their calendar does not share free/busy with this account.';
+  expect([busy[0], ...busy.slice(45)]).toEqual([
     { address: 'p0@example.org', busy: [{ startAt: 0, endAt: hourMs }] },
-    { address: 'x@example.org', unknown: 'Their calendar does not share free/busy with this account.' },
+    { address: 'x@example.org', unknown },
+    { address: 'y@example.org', unknown },
   ]);
 });

@@ -2,7 +2,7 @@ import { dropUndefined } from '../../../common/columns.ts';
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import { asObjects, asText, type JsonObject } from '../../../common/json.ts';
 import type { NothingElse } from '../../../common/nothing-else.ts';
-import type { CalendarEntry } from '../../../common/records/calendar-entry.ts';
+import type { CalendarEntry, TimeSpan } from '../../../common/records/calendar-entry.ts';
 import type { CalendarSource } from '../../../common/records/calendar-source.ts';
 import type { Services } from '../../services.ts';
 import type {
@@ -105,8 +105,8 @@ export class MicrosoftCalendar implements CalendarProvider {
       }
     }
     return addresses.map((address) => {
-      const answer = answers.get(address.toLowerCase());
-      if (answer && !answer.error) return { address, busy: takenTimes(answer) };
+      const busy = takenTimes(answers.get(address.toLowerCase()));
+      if (busy) return { address, busy };
       return { address, unknown: 'Their calendar does not share free/busy with this account.' };
     });
   }
@@ -156,7 +156,9 @@ async function describeAccount(api: GraphCalendarApi): Promise<{ label?: string;
   };
 }
 
-function takenTimes({ scheduleItems }: JsonObject) {
+/** Nothing for an answer without a list: taken for an empty one, all hours would look free. */
+function takenTimes({ scheduleItems, error }: JsonObject = {}): TimeSpan[] | undefined {
+  if (error || !Array.isArray(scheduleItems)) return undefined;
   return asObjects(scheduleItems).flatMap(({ status, start, end }) => {
     const [startAt, endAt] = [start, end].map((time) => graphTime(time as object));
     return takesTime[asText(status)] && startAt !== undefined && endAt !== undefined ? { startAt, endAt } : [];

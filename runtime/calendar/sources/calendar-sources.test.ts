@@ -1,7 +1,7 @@
 import { createServer, type ServerResponse } from 'node:http';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { deferred } from '../../../common/deferred.ts';
-import { minuteMs } from '../../../common/time/durations.ts';
+import { dayMs, hourMs, minuteMs } from '../../../common/time/durations.ts';
 import { closeAtOnce, listenOnLoopback } from '../../../fakes/loopback.ts';
 import { insertRows } from '../../../tests/support/insert-rows.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
@@ -86,18 +86,42 @@ test('a link that this PC cannot read any more is told apart from one that is go
 test('calendars are read before hours are offered or booked, and those that cannot be are named', async () => {
   const { feed, calendarSources, services } = await linked('Training');
   const span = { startAt: Date.parse('2026-03-03T12:00:00Z'), kind: 'event' } as const;
-  const unread = async () => {
+  const unread = async (days = 0) => {
     services.clock.advance(1000);
     await calendarSources.freshen();
-    return calendarSources.unread('human');
+    const from = services.clock.now() + days * dayMs;
+    return calendarSources.unread('human', { from, to: from + hourMs });
   };
   expect(await unread()).toEqual([]);
+  // Never read, those days would look free.
+  expect(await unread(90)).toEqual(['Club (after 2026-05-01)']);
   feed.answer = answerWith(503, '');
   expect(await unread()).toEqual(['Club']);
   feed.answer = undefined;
   expect(await unread()).toEqual([]);
   feed.startsAt = '20260303T120000Z';
   await expect(services.calendar.add({ text: 'Lunch', ...span }, 'agent_1')).rejects.toThrow('That time is taken');
+});
+
+test('a calendar that is connected already is not connected twice, and namesakes can be told apart', async () => {
+  const { calendarSources, source, url, shown, services } = await linked('Training');
+  calendarSources.update(source.id, { visible: false });
+  const again = await calendarSources.addIcs({ url: url.replace('http:', 'HTTP:') }, 'human');
+  expect([again, shown()]).toMatchObject([{ id: source.id, label: 'Club', visible: true }, [{}]]);
+  services.clock.advance(dayMs);
+  await calendarSources.addIcs({ url: `${url}?of=ann` }, 'human');
+  const labels = ['Club · 2026-03-02', 'Club · 2026-03-03'];
+  expect(calendarSources.list('human').map(({ label }) => label)).toEqual(labels);
+});
+
+test('whole days stay on their date when the person goes by the clocks of another place', async () => {
+  const { feed, calendarSources, services, shown, sync } = await linked('Birthday');
+  feed.startsAt = '20260303';
+  await sync();
+  calendarSources.start();
+  onTestFinished(() => calendarSources.stop());
+  services.settings.update({ profile: { timezone: 'America/New_York' } });
+  await expect.poll(() => shown()[0]?.startAt).toBe(Date.parse('2026-03-03T00:00:00-05:00'));
 });
 
 test('what a colleague connected goes with their access', async () => {

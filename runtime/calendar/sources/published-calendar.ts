@@ -29,6 +29,20 @@ function linkFetch(ownerId: string): ModelFetch {
   return isPersonId(ownerId) ? publicFetch : (url, { headers, signal }) => fetch(url, { headers, signal });
 }
 
+/** The owner's calendar that this link has connected already. */
+export async function calendarOfLink(
+  services: Services,
+  sources: readonly CalendarSource[],
+  url: string,
+): Promise<CalendarSource | undefined> {
+  const wanted = calendarLink(url)?.url;
+  for (const source of sources.filter(({ kind }) => kind === 'ics')) {
+    const link = await storedAccess(services, source.secretId, 'link').catch(() => undefined);
+    if (link !== undefined && link === wanted) return source;
+  }
+  return undefined;
+}
+
 interface NewLink {
   url: string;
   label?: string;

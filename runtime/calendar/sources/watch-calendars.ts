@@ -19,13 +19,11 @@ export function watchCalendars({
     follow: (changed) => bus.on('calendar.sources', changed),
     tryAgain: (id) => calendarSources.sync(id, 'daily'),
     list: () =>
-      sources.list().map((source) => ({
-        kind: source.kind,
-        id: source.id,
-        name: source.label,
-        state: states[source.status],
-        work: () => workOf(source),
-      })),
+      sources.list().map((source) => {
+        const { id, kind, label, status } = source;
+        const name = calendarSources.nameOf(id) ?? label;
+        return { kind, id, name, state: states[status], work: () => workOf(source, name) };
+      }),
   };
 }
 
@@ -37,9 +35,9 @@ const remedies = {
   link: `If its link is another one now, remove it in ${place}, and add it with the new one.`,
 };
 
-function workOf({ kind, label, status, error, ownerId }: CalendarSource) {
+function workOf({ kind, status, error, ownerId }: CalendarSource, name: string) {
   const remedy = status === 'reconnect' ? `Press "Connect again" in ${place}.` : remedies[calendarKindFacts(kind).by];
-  const title = `Connect the calendar ${label} again`;
+  const title = `Connect the calendar ${name} again`;
   const todo = personTodo({ title, why: error, remedy: `What it shows may be old. ${remedy}` });
   return isPersonId(ownerId) ? { ...todo, assigneeId: ownerId } : todo;
 }

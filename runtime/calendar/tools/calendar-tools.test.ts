@@ -48,6 +48,7 @@ async function open(
     list: () => connected,
     listWithRooms: () => connected,
     whyNot: () => undefined,
+    takesMeetings: () => true,
     entryNameOf: (id) => calendarEntryName(company.services, id),
     nameOf: (id) => connected.find((one) => one.id === id)?.label,
     meetings: {
@@ -119,6 +120,14 @@ test('the person’s own days come with titles, marked where strangers wrote the
   });
 });
 
+test('hours are free within the time that was asked for', async () => {
+  const { json } = await open();
+  const afternoon = { from: '2026-03-03 13:00', to: '2026-03-03 17:30', minutes: 60 };
+  expect((await json('calendar.list', afternoon)).free).toMatchObject([
+    { free: [{ when: 'Tue 3 Mar 2026, 13:00–17:30' }] },
+  ]);
+});
+
 test('whole days are named by their last day, and read-only is only what its calendar keeps so', async () => {
   const { services, json } = await open();
   services.db.run('UPDATE calendar_events SET all_day = 1, start_at = ?, end_at = ?', [
@@ -175,13 +184,10 @@ test.each([
   expect(await call('calendar.list', args)).toMatchObject({ isError: true, text: expect.stringContaining(text) });
 });
 
-test('a whole month can be read, also when the clocks go back in it, and says what it lacks', async () => {
+test('a whole month can be read, also when the clocks go back in it', async () => {
   const { json } = await open();
   const october = { from: '2026-10-01', to: '2026-10-31' };
-  expect(await json('calendar.list', october)).toMatchObject({
-    to: '2026-10-31T23:00:00.000Z',
-    incomplete: expect.stringContaining('read from 2026-02-23 to 2026-05-01:'),
-  });
+  expect(await json('calendar.list', october)).toMatchObject({ to: '2026-10-31T23:00:00.000Z' });
 });
 
 test('a last day in words is read to its end', async () => {
@@ -366,10 +372,24 @@ test('an agent books no time that is taken, unless the person wants that', async
   expect(given).toHaveBeenCalledTimes(2);
 });
 
+test.each([{}, { with: ['ann@example.org'] }])(
+  'no other calendar takes the place of one that waits for a sign-in: %j',
+  async (guests) => {
+    const { services, call, json, given } = await open();
+    services.calendarSources.whyNot = (id) => (id === 'dav' ? 'Its sign-in expired.' : undefined);
+    const review = { action: 'create', title: 'Review', start: '2026-03-04 9:00', ...guests };
+    const { text } = await call('calendar.meeting', review);
+    expect(text).toMatch(/^Nothing was done: .*"Posteo" \(dav\).*"Outlook" \(ms\)\.$/);
+    expect(given).not.toHaveBeenCalled();
+    await json('calendar.meeting', { ...review, calendar: 'ms' });
+  },
+);
+
 test.each<[CalendarSourceView[], JsonObject, string]>([
   [[], {}, 'No calendar can take'],
   [[dav], { start: 'someday' }, 'I cannot read start'],
   [[dav], { with: ['Ann'] }, 'is no e-mail address'],
+  [[dav], { start: '2025-03-04 9:00' }, 'Tue 4 Mar 2025, 09:00–09:30 is past'],
   [[dav, outlook], {}, 'from which one the invitations go out: "Posteo" (dav) or "'],
 ])('nobody is asked about an appointment that cannot be made: %j %j', async (calendars, wrong, text) => {
   const { services, call } = await open(calendars);

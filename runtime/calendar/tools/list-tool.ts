@@ -1,12 +1,10 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import { throwBadRequest } from '../../../common/errors.ts';
 import { is } from '../../../common/fields/is.ts';
-import { humanId } from '../../../common/ids.ts';
 import { quoted } from '../../../common/text/wording.ts';
 import { longestDaysMs } from '../../../common/time/durations.ts';
 import { addDays, localDate, localInstant } from '../../../common/time/local-time.ts';
 import { namedDay, parseWhen } from '../../../common/time/parse-when.ts';
-import type { Services } from '../../services.ts';
 import { personZone } from '../../storage/person-zone.ts';
 import { timeDescription } from '../../tasks/tools/task-arguments.ts';
 import { displayNameOf } from '../../tools/chat-context.ts';
@@ -15,7 +13,6 @@ import type { ToolContext } from '../../tools/tool-context.ts';
 import { reversibleEffect } from '../../tools/tool-effect.ts';
 import { busyOfMany, freeSlotsOn, spanTexts } from '../free/free-slots.ts';
 import { askOwnPcs } from '../peers/with-own-pcs.ts';
-import { readWindow as mirroredDays } from '../sources/source-reader.ts';
 import { type CalendarTarget, calendarWho, readWhoList } from '../who/calendar-who.ts';
 import { entriesElsewhere, entryView, isConnected, staleText, untrustedNote } from './entry-view.ts';
 import { soleReader, whoWants } from './sole-reader.ts';
@@ -73,7 +70,6 @@ export const listCalendarTool = defineTool({
       tz: zone,
       from: new Date(window.from).toISOString(),
       to: new Date(window.to).toISOString(),
-      incomplete: missingDays(services, window),
       stale: staleText([...plans.unread, ...hours.unread], ownerId !== undefined),
       ...plans,
       ...hours,
@@ -81,15 +77,6 @@ export const listCalendarTool = defineTool({
     });
   },
 });
-
-/** Taken for free, days that were never read would be booked twice. */
-function missingDays({ calendarSources, clock }: Services, { from, to, zone }: Window): string | undefined {
-  const read = mirroredDays(clock.now(), zone);
-  const isRead = from >= read.from && to <= read.to;
-  if (isRead || calendarSources.listWithRooms(humanId).length === 0) return undefined;
-  const [first, last] = [localDate(read.from, zone), localDate(read.to - 1, zone)];
-  return `Connected calendars are read from ${first} to ${last}: on other days their appointments are missing here.`;
-}
 
 function titledOwner(targets: CalendarTarget[], context: ToolContext): string | undefined {
   const [target, ...others] = targets;
@@ -102,7 +89,10 @@ async function titledEntries({ services, signal }: ToolContext, ownerId: string,
   const taskById = new Map(tasks.map((task) => [task.id, task]));
   const answers = await askOwnPcs(services, 'list', { from, to, signal });
   const elsewhere = entriesElsewhere(answers, events, tz);
-  const unread = [...services.calendarSources.unread(ownerId), ...answers.flatMap(({ answer }) => answer.unread ?? [])];
+  const unread = [
+    ...services.calendarSources.unread(ownerId, { from, to }),
+    ...answers.flatMap(({ answer }) => answer.unread ?? []),
+  ];
   return {
     unread,
     entries: [
@@ -128,9 +118,10 @@ async function freeDays({ services, signal }: ToolContext, targets: CalendarTarg
     (date) => localInstant(date, 0, zone) < to,
   );
   const next = addDays(first, maxFreeDays);
-  const days = await Promise.all(
-    dates.map((date) => freeSlotsOn(services, targets, { date, minutes, zone, now, signal })),
-  );
+  // Whole days are those of each member's own clocks; "tomorrow afternoon" is the asker's.
+  const hourOf = (at: number) => (at === localInstant(localDate(at, zone), 0, zone) ? undefined : at);
+  const search = { minutes, zone, now, after: hourOf(from), before: hourOf(to), signal };
+  const days = await Promise.all(dates.map((date) => freeSlotsOn(services, targets, { date, ...search })));
   const reasons = new Map(days.flatMap(({ unreachable }) => unreachable.map(({ name, why }) => [name, why])));
   return {
     unread: days.flatMap(({ unread }) => unread),

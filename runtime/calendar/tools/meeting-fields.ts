@@ -1,16 +1,13 @@
-import { calendarKinds, type MeetingKind, signInKinds } from '../../../common/connectors/calendar-kinds.ts';
+import type { MeetingKind } from '../../../common/connectors/calendar-kinds.ts';
 import { throwBadRequest } from '../../../common/errors.ts';
 import type { ReadOf } from '../../../common/fields/fields.ts';
 import { is } from '../../../common/fields/is.ts';
-import { humanId } from '../../../common/ids.ts';
 import { entryLimits } from '../../../common/records/calendar-entry.ts';
-import type { CalendarSourceView } from '../../../common/records/calendar-source.ts';
 import { listText } from '../../../common/text/present-texts.ts';
 import { quoted } from '../../../common/text/wording.ts';
 import { dayMs, minuteMs } from '../../../common/time/durations.ts';
 import { addDays, localDate, localInstant } from '../../../common/time/local-time.ts';
 import { namedDay, parseWhen } from '../../../common/time/parse-when.ts';
-import type { Services } from '../../services.ts';
 import { timeDescription } from '../../tasks/tools/task-arguments.ts';
 import { filledText } from '../../tools/tool-fields.ts';
 import type { ProviderEntry } from '../calendar-provider.ts';
@@ -61,7 +58,11 @@ export const meetingFields = {
     ),
 };
 
-const kindWords: Record<WantedKind, string> = { any: 'an online meeting', meet: 'a Meet link', teams: 'a Teams link' };
+export const kindWords: Record<WantedKind, string> = {
+  any: 'an online meeting',
+  meet: 'a Meet link',
+  teams: 'a Teams link',
+};
 const kinds = Object.keys(kindWords);
 
 export type MeetingArgs = ReadOf<typeof meetingFields>;
@@ -211,28 +212,4 @@ export function readOnline(given = ''): OnlineMeeting | undefined {
 /** The kind of link that the calendar itself is to make. */
 export function wantedKind(online: OnlineMeeting | undefined): WantedKind | undefined {
   return kinds.includes(online ?? '') ? (online as WantedKind) : undefined;
-}
-
-/** The first of the person's calendars that makes such a link and takes meetings now. */
-export function calendarMaking({ calendarSources }: Services, kind: WantedKind, sourceId?: string): CalendarSourceView {
-  const source = calendarSources
-    .list(humanId)
-    .find((one) => (!sourceId || one.id === sourceId) && makes(one, kind) && !calendarSources.whyNot(one.id));
-  if (source) return source;
-  const who = sourceId ? 'This calendar cannot' : 'None of the connected calendars that can write can';
-  const addable = signInKinds
-    .filter((one) => kind === 'any' || calendarKinds[one].online === kind)
-    .filter((one) => calendarSources.signIns[one].whyNot === undefined)
-    .map((one) => calendarKinds[one].account);
-  const other =
-    sourceId || addable.length === 0 ? '' : `, or calendar.connect adds a ${listText(addable, 'or')} calendar`;
-  return throwBadRequest(
-    `${who} make ${kindWords[kind]}. Put a link instead: online "<URL>" (a Zoom, Webex or Jitsi link from the person's connected app or personal meeting link)${other}.`,
-  );
-}
-
-/** Any calendar takes a meeting without a link of its own. */
-export function makes({ meetingKinds = [] }: CalendarSourceView, kind: WantedKind | undefined): boolean {
-  if (!kind) return true;
-  return kind === 'any' ? meetingKinds.length > 0 : meetingKinds.includes(kind);
 }

@@ -20,17 +20,15 @@ import { EntryChanged, type SeenEntry } from '../meetings/seen-entry.ts';
 import { withOwnPcs } from '../peers/with-own-pcs.ts';
 import { overlaps } from '../store/busy.ts';
 import { calendarHere } from '../who/calendar-here.ts';
+import { calendarFor, calendarMaking } from './calendar-for.ts';
 import { entrySpan, entryView, staleText } from './entry-view.ts';
 import {
-  calendarMaking,
   checkHeeded,
   heededArgs,
   type MeetingArgs,
-  makes,
   meetingFields,
   readMeetingTime,
   readOnline,
-  type WantedKind,
   wantedKind,
 } from './meeting-fields.ts';
 import { soleReader, whoWants } from './sole-reader.ts';
@@ -66,7 +64,7 @@ export const meetingTool = defineTool({
     if (args.action === 'create') {
       checkNewMeeting(args);
       refuseForAnother(args, context);
-      readMeetingTime(args, hereAndNow(context));
+      refusePast(args, context);
       calendarFor(args, context.services);
     } else if (args.id && !args.version) return noVersion;
     else checkChange(args, connectedEntry(args, context), context.services);
@@ -171,6 +169,16 @@ function refuseForAnother(args: MeetingArgs, context: ToolContext): void {
   );
 }
 
+/** Models mistake the year, and invitations cannot be sent back. What the person had may still be noted down. */
+function refusePast(args: MeetingArgs, context: ToolContext): void {
+  const here = hereAndNow(context);
+  const { startAt, endAt } = readMeetingTime(args, here);
+  if (endAt > here.now || !args.with?.length) return;
+  throwBadRequest(
+    `Nothing was done: ${whenText(startAt, endAt, here.zone)} is past, and guests would be invited to it.`,
+  );
+}
+
 interface People {
   invite: string[];
   uninvite: string[];
@@ -203,23 +211,6 @@ async function createMeeting(
     ...writtenMeeting(written, people.invite, people, online, context),
     stale: staleText(unread, soleReader(context) === humanId),
   });
-}
-
-/** The calendar that takes a new entry. Before anybody is asked about one that none can take. */
-function calendarFor({ calendar, online, with: invited = [] }: MeetingArgs, services: Services): string {
-  const kind = wantedKind(readOnline(online));
-  if (!calendar && invited.length > 0) refuseSeveral(services, kind);
-  if (kind) return calendarMaking(services, kind, calendar).id;
-  const found = services.calendarSources.meetings.writer(humanId, calendar);
-  return 'source' in found ? found.source.id : throwBadRequest(found.reason);
-}
-
-/** Guests get their letter from the calendar's own address, which may be the person's private one, and cannot be sent back. */
-function refuseSeveral({ calendarSources }: Services, kind: WantedKind | undefined): void {
-  const fit = calendarSources.list(humanId).filter((one) => makes(one, kind) && !calendarSources.whyNot(one.id));
-  if (fit.length < 2) return;
-  const names = fit.map(({ id }) => `${quoted(calendarSources.nameOf(id) ?? '', 60)} (${id})`);
-  throwBadRequest(`Nothing was done: calendar says from which one the invitations go out: ${listText(names, 'or')}.`);
 }
 
 /**

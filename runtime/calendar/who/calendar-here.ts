@@ -17,7 +17,7 @@ const maxTitle = 120;
 /** What the calendar of an owner here tells. A room has neither working hours nor a buffer. */
 export function calendarHere(services: Services, ownerId: string, from: number, to: number, room = false): BusyAnswer {
   const { calendar, calendarSources } = services;
-  const unread = calendarSources.unread(ownerId);
+  const unread = calendarSources.unread(ownerId, { from, to });
   // Each PC keeps the calendar of its own person as "human".
   const person = ownerId === humanId ? services.pcs.person() : ownerId;
   return dropUndefined<BusyAnswer>({

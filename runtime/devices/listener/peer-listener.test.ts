@@ -6,7 +6,10 @@ import type { PairingEndpoint } from '../../net/incoming/pair-post.ts';
 import { PeerListener } from './peer-listener.ts';
 import { PeerRouter } from './peer-router.ts';
 
-async function listening(handle: PairingEndpoint['handle'] = () => new Promise(() => {})) {
+async function listening(
+  handle: PairingEndpoint['handle'] = () => new Promise(() => {}),
+  loopback = () => ['127.0.0.1'],
+) {
   const services = await testServices();
   const pairing = { wellKnown: () => ({}), handle };
   const router = new PeerRouter({ services, pairing, phones: { acceptDirect: () => new Promise(() => {}) } });
@@ -16,7 +19,7 @@ async function listening(handle: PairingEndpoint['handle'] = () => new Promise((
     config: () => ({ mode: 'lan', port: 0 }),
     opened() {},
     isNeeded: () => true,
-    onlyLoopback: true,
+    loopback,
   });
   await listener.start();
   return { router, listener };
@@ -36,6 +39,17 @@ test('neither a device that waits for its answer nor one that cannot be let in k
   await isAsked;
   await listener.close();
   await cut;
+});
+
+test('a PC that gets another address while it listens is there, too, and keeps its port', async () => {
+  const addresses = ['127.0.0.1'];
+  const { listener } = await listening(undefined, () => addresses);
+  onTestFinished(() => listener.close());
+  const { port } = listener;
+  addresses.push('127.0.0.2');
+  await listener.update(true);
+  for (const address of addresses)
+    expect((await fetch(`http://${address}:${port}/.well-known/ostrel`)).status).toBe(200);
 });
 
 /** Opens links from addresses of one's choice. */

@@ -34,8 +34,8 @@ export interface PeerListenerParts {
   isNeeded(): boolean;
   /** Others can reach this PC from now on. */
   opened(): void;
-  /** On this computer alone, for tests. */
-  onlyLoopback: boolean;
+  /** The addresses to listen on for tests, which stay on this computer. */
+  loopback?: () => string[];
   /** Has the router let in devices from outside. */
   portMap?: Pick<PortMapKeeper, 'start' | 'stop' | 'url'>;
 }
@@ -49,7 +49,8 @@ export interface PeerListenerState extends Partial<Config> {
 
 interface Open extends Config {
   key: string;
-  servers: Server[];
+  /** By the address on which each listens. */
+  servers: Map<string, Server>;
 }
 
 /** The door for other devices, apart from the one for pages. It is open only while somebody may come. */
@@ -100,10 +101,10 @@ export class PeerListener {
   }
 
   addresses(): string[] {
-    const { onlyLoopback, portMap } = this.parts;
+    const { loopback, portMap } = this.parts;
     if (!this.#open) return [];
     const { port, mode } = this.#open;
-    const near = onlyLoopback ? [`http://127.0.0.1:${port}`] : advertisedPeerUrls(port, mode === 'off' ? 'lan' : mode);
+    const near = loopback ? [`http://127.0.0.1:${port}`] : advertisedPeerUrls(port, mode === 'off' ? 'lan' : mode);
     // Last: PCs of one network would link through the router otherwise.
     const outside = portMap?.url;
     return outside ? [...near.slice(0, maxAddresses - 1), outside] : near;
@@ -145,24 +146,19 @@ export class PeerListener {
       this.#failedKey = undefined;
       return this.#setState({ status: mode === 'off' ? 'off' : 'closed', mode });
     }
-    if (this.#open || (this.#failedKey === key && !again)) return;
-    await this.#listen(hosts, { mode, port, key });
+    if (!again && (this.#open || this.#failedKey === key)) return;
+    if (this.#open) await this.#listenToo(hosts, this.#open);
+    else await this.#listen(hosts, { mode, port, key });
   }
 
   async #listen(hosts: string[], { mode, port, key }: Config & { key: string }): Promise<void> {
     const { log } = this.parts.services;
     try {
-      const [first, ...others] = hosts;
+      const [first] = hosts;
       if (!first) throw Object.assign(new Error('No tailnet address.'), { code: 'NO_TAILNET' });
       const bound = await this.#bindFirst(first, port, mode);
-      const servers = [bound.server];
-      for (const host of others) {
-        const more = await this.#tryBind(host, bound.port, mode).catch((error) =>
-          log.warn('peer listener skipped an address', { host, code: codeOf(error) }),
-        );
-        if (more) servers.push(more.server);
-      }
-      this.#open = { mode, port: bound.port, key, servers };
+      this.#open = { mode, port: bound.port, key, servers: new Map([[first, bound.server]]) };
+      await this.#listenToo(hosts, this.#open);
       this.#lastPort = bound.port;
       this.#failedKey = undefined;
       if (port > 0 && bound.port !== port)
@@ -175,6 +171,17 @@ export class PeerListener {
       log.warn('peer listener could not open', { port, code: codeOf(error) });
       this.#failedKey = key;
       this.#setState({ status: 'error', mode, error: codeOf(error) });
+    }
+  }
+
+  /** An app that starts with the PC is there before its network, and other devices are told of each address that comes. */
+  async #listenToo(hosts: string[], { servers, port, mode }: Open): Promise<void> {
+    for (const host of hosts.filter((host) => !servers.has(host))) {
+      try {
+        servers.set(host, (await this.#tryBind(host, port, mode)).server);
+      } catch (error) {
+        this.parts.services.log.warn('peer listener skipped an address', { host, code: codeOf(error) });
+      }
     }
   }
 
@@ -206,10 +213,10 @@ export class PeerListener {
   }
 
   #stopListening(): Promise<unknown> {
-    const { servers = [], port } = this.#open ?? {};
+    const { servers = new Map<string, Server>(), port } = this.#open ?? {};
     if (this.#open) this.parts.services.log.info('peer listener closed', { port });
     this.#open = undefined;
-    for (const server of servers) {
+    for (const server of servers.values()) {
       const closed = new Promise((resolve) => server.close(resolve));
       this.#draining.set(
         server,
@@ -220,7 +227,7 @@ export class PeerListener {
   }
 
   #hosts(mode: PeerMode): string[] {
-    if (this.parts.onlyLoopback) return ['127.0.0.1'];
+    if (this.parts.loopback) return this.parts.loopback();
     if (mode === 'tailscale') return ipv4Addresses().tailnet;
     return globalIpv6Addresses().length > 0 ? ['0.0.0.0', '::'] : ['0.0.0.0'];
   }

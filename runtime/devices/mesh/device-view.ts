@@ -11,7 +11,7 @@ import {
 import type { UserEntry } from '../../../common/records/numbers.ts';
 
 /** What `devices.list` adds, and no event tells. */
-type OfList = 'behind' | 'disputed' | 'former' | 'takeovers';
+type OfList = 'behind' | 'untaken' | 'disputed' | 'former' | 'takeovers';
 
 interface LiveFacts {
   link?: 'full' | 'outdated';

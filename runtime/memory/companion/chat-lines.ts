@@ -54,8 +54,9 @@ export function withoutPicked(lines: Message[]): Message[] {
   let isPicked = false;
   return lines.filter((line) => {
     if (isPersonTextLine(line)) {
-      const { modelId = 'auto', free } = line.meta.modelHint ?? {};
-      isPicked = modelId !== 'auto' && !free;
+      const { modelHint = {} } = line.meta;
+      const hints = [modelHint, ...Object.values(modelHint.others ?? {})];
+      isPicked = hints.some(({ modelId = 'auto', free }) => modelId !== 'auto' && !free);
     }
     return !isPicked;
   });

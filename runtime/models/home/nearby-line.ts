@@ -1,8 +1,10 @@
-import { agentIdsOf } from '../../../common/chats/members.ts';
+import { isDeepStrictEqual } from 'node:util';
+import { agentIdsOf, hintFor } from '../../../common/chats/members.ts';
+import type { ChatSettings } from '../../../common/records/conversation.ts';
 import type { Message, ModelHint } from '../../../common/records/message.ts';
 import type { Services } from '../../services.ts';
 import { isNearbyTurn, pickedHome } from '../../visibility/words-nearby.ts';
-import { messageModelHint, type PickedModel } from '../chat-model-choice.ts';
+import { chatModelHintFor, type ModelChoice, messageModelHint, type PickedModel } from '../chat-model-choice.ts';
 import { modelsAway, staysNearbyOn } from '../routing/policy/bond.ts';
 import { worksAtHome } from './home-chats.ts';
 
@@ -37,7 +39,7 @@ export function isNearbyLine(
   if (line.authorKind === 'agent')
     return line.meta.toldAtHome !== undefined || isNearbyTurn(services.runs.get(line.runId ?? ''));
   const { pin } = pickOfLine(services, agentId, line) ?? {};
-  return pin !== undefined && (line.meta.modelHint?.atHome === true || staysNearbyOn(services, pin));
+  return pin !== undefined && (hintFor(line.meta.modelHint, agentId)?.atHome === true || staysNearbyOn(services, pin));
 }
 
 /** A pick says itself that its model is at home. */
@@ -46,6 +48,27 @@ export function withHome(
   hint: ModelHint | undefined,
 ): ModelHint | undefined {
   return hint?.modelId && staysNearbyOn(services, hint.modelId) ? { ...hint, atHome: true } : hint;
+}
+
+/** What is picked for the agents that a line addresses. Who has no model of their own there answers on the first one's. */
+export function hintsOfLine(
+  services: Parameters<typeof staysNearbyOn>[0],
+  settings: ChatSettings,
+  agentIds: readonly string[],
+  choice: ModelChoice,
+): ModelHint | undefined {
+  const hintOf = (id: string) => withHome(services, chatModelHintFor(settings, id, choice));
+  const [firstId = '', ...otherIds] = agentIds;
+  const first = hintOf(firstId);
+  const others = otherIds.flatMap((id) => {
+    const own = hintOf(id);
+    // Words for a model at home are for none elsewhere.
+    const isOwnModel = own?.modelId !== undefined && (own.atHome || !first?.atHome);
+    const { modelId: _, pinned: __, ...rest } = own ?? {};
+    const hint = isOwnModel ? own : { ...first, ...rest };
+    return isDeepStrictEqual(hint, first ?? {}) ? [] : [[id, hint] as const];
+  });
+  return others.length > 0 ? { ...first, others: Object.fromEntries(others) } : first;
 }
 
 /** Said to an agent at home alone whose other work goes further. */

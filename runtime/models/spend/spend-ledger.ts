@@ -1,13 +1,11 @@
 import { dropUndefined, eachField } from '../../../common/columns.ts';
 import { throwBadRequest } from '../../../common/errors.ts';
 import { newId } from '../../../common/ids.ts';
-import { type SpendEntry, spendKinds } from '../../../common/records/spend-entry.ts';
+import { type SpendEntry, type Spent, spendKinds } from '../../../common/records/spend-entry.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import type { Clock } from '../../../common/time/clock.ts';
 import type { Database } from '../../storage/database.ts';
 import type { OnThisPc } from '../../storage/on-this-pc.ts';
-
-type Sum = Pick<SpendEntry, 'amount' | 'currency'>;
 
 const maxAmount = 1_000_000_000;
 const maxRefLength = 300;
@@ -64,16 +62,23 @@ export class SpendLedger {
   }
 
   /** From `since` until before `until`, for one agent or all of them. */
-  totals({ agentId, since, until }: { agentId?: string; since: number; until: number }): OnThisPc<Sum[]> {
-    const onThisPc = this.db.all<Sum>(
+  totals({ agentId, since, until }: { agentId?: string; since: number; until: number }): OnThisPc<Spent> {
+    const within = { agentId: agentId ?? null, since, until };
+    const sums = this.db.all<Spent['sums'][number]>(
       `WITH RECURSIVE ${spenders}
        SELECT currency, SUM(amount) AS amount FROM spend
        WHERE agent_id IN (${agentId === undefined ? 'SELECT who FROM spenders' : ':agentId'})
          AND created_at >= :since AND created_at < :until
        GROUP BY currency ORDER BY currency`,
-      { since, until, ...(agentId !== undefined && { agentId }) },
+      within,
     );
-    return { onThisPc };
+    const unpriced = this.db.get(
+      `SELECT count(*) AS n FROM agents a
+       JOIN runs r ON r.agent_id = a.id AND r.started_at >= :since AND r.started_at < :until
+       WHERE a.id = coalesce(:agentId, a.id) AND r.cost_basis = 'unpriced'`,
+      within,
+    );
+    return { onThisPc: { sums, unpriced: Number(unpriced?.n ?? 0) } };
   }
 
   /** Newest first. */

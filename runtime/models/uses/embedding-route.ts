@@ -1,14 +1,13 @@
 import { attempt } from '../../../common/attempt.ts';
 import { isWorthTrying } from '../../../common/models/accounts/blocked.ts';
 import { allowedAccounts } from '../../../common/models/accounts/paid-use.ts';
-import { modelsForUse } from '../../../common/models/models-for-use.ts';
-import { isLocalProvider } from '../../../common/models/providers.ts';
+import { isLocalProvider, staysNearby } from '../../../common/models/providers.ts';
 import { pinnedRouting } from '../../../common/models/routing-choice.ts';
 import { serverBaseUrl } from '../../../common/models/server-base-url.ts';
 import type { Account } from '../../../common/records/account.ts';
-import type { CatalogModel } from '../../../common/records/catalog-model.ts';
-import { accountServes } from '../../../common/records/catalog-model.ts';
+import { accountServes, type CatalogModel } from '../../../common/records/catalog-model.ts';
 import type { Services } from '../../services.ts';
+import { staysNearbyOn } from '../routing/policy/bond.ts';
 
 export interface ModelEndpoint {
   kind: 'http';
@@ -43,28 +42,25 @@ function embeddingTarget(
   const choice = pinnedRouting(services.settings.get().routing, 'embeddings');
   if (!choice) return undefined;
   if (choice === 'local') return localAllowed ? { kind: 'local' } : undefined;
+  const all = services.accounts.list();
+  const usable = filter(all.filter(canEmbed));
   const colon = choice.indexOf(':');
-  const [prefix, model] = colon > 0 ? [choice.slice(0, colon), choice.slice(colon + 1)] : [undefined, choice];
-  const accounts = filter(services.accounts.list().filter(canEmbed));
+  const [prefix, model] = [choice.slice(0, Math.max(0, colon)), choice.slice(colon + 1)];
+  if (all.some(({ id }) => id === prefix)) {
+    const named = usable.find(({ id }) => id === prefix);
+    return named && modelEndpoint(named, model);
+  }
 
-  const listed = () =>
-    embeddingCandidates(services, accounts).find(
-      (candidate) =>
-        candidate.model.model === model && candidate.model.provider === (prefix ?? candidate.model.provider),
-    );
-  const account =
-    accounts.find(({ id }) => id === prefix) ??
-    listed()?.account ??
-    accounts.find(({ provider }) => provider === prefix);
-  return account && modelEndpoint(account, model);
-}
-
-/** Each embedding model of the catalog with the first of these accounts that serves it. */
-function embeddingCandidates({ catalog }: Services, accounts: Account[]): { account: Account; model: CatalogModel }[] {
-  return modelsForUse('embeddings', catalog.list()).flatMap((model) => {
-    const account = accounts.find((candidate) => accountServes(candidate, model));
-    return account ? { account, model } : [];
-  });
+  // No account is named. The texts for a model at home go no further while that is away.
+  const accounts = staysNearbyOn(services, choice) ? usable.filter(staysNearby) : usable;
+  const isChosen = (one: CatalogModel) => one.model === choice || (one.model === model && one.provider === prefix);
+  for (const one of services.catalog.list().filter((one) => one.available && isChosen(one))) {
+    const account = accounts.find((each) => accountServes(each, one));
+    if (account) return modelEndpoint(account, one.model);
+  }
+  // A custom server is no service that its provider would name: the texts would go to somebody else's.
+  const ofService = accounts.find(({ provider }) => provider === prefix && provider !== 'compatible');
+  return ofService && modelEndpoint(ofService, model);
 }
 
 /** Nothing when the account's address is not valid. */

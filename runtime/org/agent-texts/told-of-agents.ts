@@ -7,6 +7,7 @@ import {
   agentFieldsWith,
   type PlainField,
 } from '../../../common/records/agent-columns.ts';
+import { listText } from '../../../common/text/present-texts.ts';
 import { joined } from '../../../common/text/wording.ts';
 import { displayNameOf } from '../../tools/chat-context.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
@@ -50,6 +51,22 @@ const facts: Record<Exclude<ToldField, PlainField>, Fact> & { [Field in keyof Ag
   }),
 };
 const fields = Object.keys({ ...facts, ...agentFields }) as (keyof Agent)[];
+
+/** What an agent can learn there of others, for whoever looks for a tool that tells it. */
+export const listedWords = listText(
+  Object.values({
+    id: 'id',
+    name: 'name',
+    role: 'role',
+    mode: 'mode',
+    team: 'team',
+    managerId: 'manager',
+    spaceId: 'space',
+    modelPolicy: 'model',
+    deviceId: 'PC',
+    status: 'how busy they are',
+  } satisfies Record<AgentFieldWith<{ agents: 'all' | 'introduced' | 'owner' }>, string>),
+);
 
 export function listedAgent(agent: Agent, listing: Listing): Record<string, unknown> {
   const { context, reader } = listing;

@@ -1,4 +1,4 @@
-import { humanId, systemId } from '../../../common/ids.ts';
+import { systemId } from '../../../common/ids.ts';
 import type { LiveActivity } from '../../../common/records/activity.ts';
 import type { Task } from '../../../common/records/task.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
@@ -60,9 +60,9 @@ export function endParts(services: Services, { chatId, agentId, by }: Place): vo
 
 const splitThere = 'the chat it was split in was deleted';
 
-/** Unlike those of an agent that is gone, results that wait are taken in once it works again. */
+/** Unlike that of an agent that is gone, it takes in what they have brought back once it works again. */
 export function pauseParts({ splits, agents }: Services, { agentId }: { agentId: string }): void {
-  splits.stop({ agentId }, humanId, `Stopped: ${agents.require(agentId).name} was paused.`);
+  splits.pause(agentId, `Stopped: ${agents.require(agentId).name} was paused.`);
 }
 
 /** What agents had begun in a chat and would go on with, and what they wanted to look at there. */

@@ -9,7 +9,6 @@ import { standardFlags, standardHowIWork } from '../../org/agents/standard-text.
 import type { Services } from '../../services.ts';
 import type { Reader } from '../../visibility/readers.ts';
 import { cleanPromptText } from '../texts/clean-prompt-text.ts';
-import { renderTemplate } from '../texts/render-template.ts';
 import type { PromptValues } from './prompt-values.ts';
 
 /** An agent's role, then how it works (its own words or the team's standard), then the company's own lines. */
@@ -23,7 +22,7 @@ export function standingText(services: Services, agent: Agent, values: PromptVal
     const mode = attempt(() => securitySettings(settings.get()).mode);
     // An agent's own part begins as a copy of the standard, placeholders included.
     return how
-      ? renderTemplate(how, { ...values, ...standardFlags(role, mode) })
+      ? promptTexts.fill('standard', how, { ...values, ...standardFlags(role, mode) })
       : standardHowIWork(promptTexts, role, values, mode);
   };
   const companyHow = attempt(() => promptTexts.render('company-how', values));

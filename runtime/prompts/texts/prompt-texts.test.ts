@@ -6,6 +6,7 @@ import { testServices } from '../../../tests/support/test-services.ts';
 import { standardHowIWork } from '../../org/agents/standard-text.ts';
 import type { PromptName } from './prompt-names.ts';
 import { promptNames } from './prompt-names.ts';
+import { namesIn } from './render-template.ts';
 
 test("an agent's copy goes before the company's, and that before the standard", async () => {
   const { services, mara } = await testCompany();
@@ -38,13 +39,20 @@ test("a company's standard reaches its agents whatever line it begins with", asy
   }
 });
 
+test("what the company's texts say of its own templates reaches the agents as it stands", async () => {
+  const { promptTexts } = await testServices();
+  const own = 'Offers begin with "Dear {{name}},"{{#items}} and list {{item}}{{/items}}.';
+  promptTexts.saveCopy('company-how', `${own}\n{{team}}\nAsk {{user_name}}.`);
+  expect(promptTexts.render('company-how', { user_name: 'Dana', team: '' })).toBe(`${own}\nAsk Dana.`);
+});
+
 test('the manifest lists every shipped text as it is (`npm run texts` updates it)', () => {
   expect(readFileSync(manifestFile, 'utf8')).toBe(currentManifestText());
 });
 
 test.each(promptNames)('the shipped text %s leaves no tag behind, whichever values are given', async (name) => {
   const { promptTexts } = await testServices();
-  const names = [...promptTexts.text(name).matchAll(/\{\{[#^]?([a-z_]+)\}\}/g)].map(([, value]) => [value, 'x']);
+  const names = namesIn(promptTexts.text(name)).map((value) => [value, 'x']);
   for (const values of [{}, Object.fromEntries(names)])
     expect(promptTexts.render(name, values)).not.toMatch(/\{\{|<!--/);
   expect(promptTexts.text(name) === '').toBe(name === 'company-how');

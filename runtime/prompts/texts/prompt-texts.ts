@@ -17,7 +17,7 @@ import {
   promptFileName,
   promptNames,
 } from './prompt-names.ts';
-import { renderTemplate, type TemplateValues } from './render-template.ts';
+import { namesIn, renderTemplate, type TemplateValues } from './render-template.ts';
 
 interface TextOptions {
   agentId?: string;
@@ -65,7 +65,14 @@ export class PromptTexts {
   }
 
   render(name: PromptName, values: TemplateValues, options?: TextOptions): string {
-    return renderTemplate(this.text(name, options), values);
+    return this.fill(name, this.text(name, options), values);
+  }
+
+  /** A text of the company's or an agent's may speak of templates of their own: "Dear {{customer}}". */
+  fill(name: PromptName, text: string, values: TemplateValues): string {
+    const standards = new Set([name, ...agentPromptNames].map((each) => this.standardText(each)));
+    const names = new Set([...Object.keys(values), ...[...standards].flatMap(namesIn)]);
+    return renderTemplate(text, values, (each) => names.has(each));
   }
 
   /** The shipped text, whatever the copies say; empty when there is none. */

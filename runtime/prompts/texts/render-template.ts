@@ -5,11 +5,17 @@ const placeholder = /\{\{([a-z_]+)\}\}/g;
 /** Stands where something was left out, so that a line with nothing else on it can go. */
 const dropped = '\0';
 
-/** Fills `{{name}}`; keeps `{{#name}}…{{/name}}` when the value is not blank, `{{^name}}…{{/name}}` when it is. */
-export function renderTemplate(template: string, values: TemplateValues): string {
-  const filled = decideSections(template, values, () => true).replace(
-    placeholder,
-    (_, name: string) => given(values, name) ?? dropped,
+/**
+ * Fills `{{name}}`; keeps `{{#name}}…{{/name}}` when the value is not blank, `{{^name}}…{{/name}}` when it is. A name that is
+ * not `ours` stays as it is written.
+ */
+export function renderTemplate(
+  template: string,
+  values: TemplateValues,
+  isOurs: (name: string) => boolean = () => true,
+): string {
+  const filled = decideSections(template, values, isOurs).replace(placeholder, (written, name: string) =>
+    isOurs(name) ? (given(values, name) ?? dropped) : written,
   );
   return closeGaps(filled, (line) => line.trimEnd()).trim();
 }
@@ -17,6 +23,10 @@ export function renderTemplate(template: string, values: TemplateValues): string
 /** Decides the sections that `values` names and leaves all else as written, for a text that is to be edited. */
 export function renderSectionsOnly(template: string, values: TemplateValues): string {
   return closeGaps(decideSections(template, values, (name) => Object.hasOwn(values, name)));
+}
+
+export function namesIn(template: string): string[] {
+  return [...template.matchAll(/\{\{[#^]?([a-z_]+)\}\}/g)].flatMap(([, name]) => name ?? []);
 }
 
 function given(values: TemplateValues, name: string): string | undefined {

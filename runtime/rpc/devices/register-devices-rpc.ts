@@ -266,9 +266,11 @@ function withLag(services: Services, devices: DeviceView[]): DeviceView[] {
   const self = services.pcs.self();
   const isOwn = (device: DeviceView) => (device.kind === 'pc' ? linkRole(device) === 'ceo' : isOwnDevice(device, self));
   return devices.map((device) => {
-    const behind = lags.get(device.n ?? 0);
-    const isAway = !device.self && isOwn(device) && !services.devices.isOnline(device.id);
-    return behind && isAway ? { ...device, behind } : device;
+    if (device.self || !isOwn(device)) return device;
+    if (!services.devices.isOnline(device.id)) return { ...device, behind: lags.get(device.n ?? 0) || undefined };
+    // What is on its way is there in a moment.
+    const untaken = services.sync.links.untaken(device.id);
+    return untaken.length > 0 ? { ...device, untaken } : device;
   });
 }
 

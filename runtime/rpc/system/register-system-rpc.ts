@@ -110,7 +110,7 @@ const prepareRestart: Handler<'system.prepareRestart'> = async (params, { scope,
       "system.prepareRestart is the desktop updater's own step right before it stops the app. To install a build I call system.install: it pauses the work, installs and restarts the app the way an update does, and the next start tells me whether it landed.",
     );
   }
-  await extras.system.prepareRestart(params.cancel ?? false, params.to);
+  await extras.system.prepareRestart(params.cancel ?? false, params.to, params.why);
   return { ok: true };
 };
 

@@ -223,7 +223,7 @@ describe('restarts and updates', () => {
     for (const scope of [callers.window, callers.phone])
       await expect(call(scope)).rejects.toThrow("desktop updater's own step");
     await call(callers.desktop);
-    expect(prepareRestart.mock.calls).toEqual([[false, '2.0.0']]);
+    expect(prepareRestart.mock.calls).toEqual([[false, '2.0.0', undefined]]);
   });
 
   test("an update runs here or on one of the owner's own PCs", async () => {

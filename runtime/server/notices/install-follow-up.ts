@@ -1,5 +1,6 @@
 import { isClosedStatus } from '../../../common/tasks/task-state.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
+import { joined } from '../../../common/text/wording.ts';
 import { clockTime } from '../../../common/time/format-time.ts';
 import type { Services } from '../../services.ts';
 import {
@@ -19,12 +20,12 @@ interface InstallFollowUp {
 }
 
 /** What to tell the agent that started an install; nothing when no agent did. */
-export function installFollowUp(services: Services): InstallFollowUp | undefined {
+export function installFollowUp(services: Services, reason = ''): InstallFollowUp | undefined {
   const record = readInstall(services);
   if (!record?.by || !services.host.app.version) return undefined;
   const task = record.by.taskId ? services.tasks.repo.get(record.by.taskId) : undefined;
   const taskId = task && !isClosedStatus(task.status) ? task.id : undefined;
-  return { by: { ...record.by, taskId }, note: followUpNote(services, record) };
+  return { by: { ...record.by, taskId }, note: joined(' ', [followUpNote(services, record), cutText(reason, 500)]) };
 }
 
 export function wakeInstaller(services: Services, { by, note }: InstallFollowUp): void {
@@ -36,8 +37,8 @@ export function wakeInstaller(services: Services, { by, note }: InstallFollowUp)
 }
 
 /** The restart that an install announced is not coming. */
-export function dropInstall(services: Services): void {
-  const followUp = installFollowUp(services);
+export function dropInstall(services: Services, reason = ''): void {
+  const followUp = installFollowUp(services, reason);
   removeInstall(services);
   if (followUp) wakeInstaller(services, followUp);
 }

@@ -106,7 +106,7 @@ test('system.install hands a real installer to the desktop, and keeps no record 
 });
 
 test.for<[string | undefined, string]>([
-  [undefined, 'At 09:02 Tamsel still runs 1.0.0 – the install I started at 09:00 did not start.'],
+  [undefined, 'At 09:02 Tamsel still runs 1.0.0 – the install I started at 09:00 did not start. It is a .deb.'],
   ['2.0.0', 'Tamsel started again at 09:02 on 2.0.0 – the install I started at 09:00 landed.'],
   [
     '1.0.0',
@@ -124,7 +124,7 @@ test.for<[string | undefined, string]>([
   if (version) {
     Object.assign(services.host.app, { version, pid: 1 });
     openCompany(services, { version, fakeEngine: true, leftOpen: { runIds: [] }, onStop: (stop) => stop() });
-  } else dropInstall(services);
+  } else dropInstall(services, 'It is a .deb.');
   const wakes = services.wakes.list(ben);
   expect(wakes).toMatchObject([{ reason: 'retry', note }]);
   expect([wakes[0]?.conversationId, wakes[0]?.taskId, readInstall(services)]).toEqual([

@@ -12,7 +12,8 @@ export interface RpcExtras {
     info(): SystemInfo;
     resources(): object;
     restartReadiness(): { ready: boolean; reasons: string[] };
-    prepareRestart(cancel: boolean, to?: string): Promise<void>;
+    /** `why` no restart comes after all. */
+    prepareRestart(cancel: boolean, to?: string, why?: string): Promise<void>;
   };
   portability: Portability;
   ui: StaticUi;

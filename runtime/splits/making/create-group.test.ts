@@ -7,7 +7,8 @@ const many = (count: number, more = {}) => Array.from({ length: count }, (_, ind
 const fresh = /^Part #1 starts fresh: needs says what its hardest step asks: check \(/;
 
 test('a call that cannot be carried out says why, and stores nothing', async () => {
-  const { services, ben } = await testCompany();
+  const { services, ben, chat } = await testCompany();
+  for (const _ of 'ab') chat([ben], { title: 'Rome' });
   const caller = { agentId: ben, runId: 'run_1', thread: 'main' };
   const create = (parts: unknown, goal: unknown = 'Trip') => services.splits.create(caller, { goal, parts });
   const [first, second] = many(2);
@@ -33,6 +34,7 @@ test('a call that cannot be carried out says why, and stores nothing', async () 
     ],
     [[aPart('A', { after: [1] })], 'Part #1: the first part waits for no other – leave its after out.'],
     [[first, second, aPart('C', { after: [3] })], 'Part #3: after names earlier parts only (#1–#2).'],
+    [[aPart('A', { chat: 'Rome' })], /^"Rome" fits Rome \(.+\), Rome \(.+\): name one by id\.$/],
     [
       [aPart('A', { context: 'fork', hide: [''] })],
       'Part #1: hide must be a list of item ids as context.list shows them.',
@@ -66,9 +68,10 @@ test('a part may add parts to its group, until that is full', async () => {
 });
 
 test('what a part is asked for is stored in its plain form', async () => {
-  const { services, ben } = await testCompany();
+  const { services, ben, chat } = await testCompany();
+  const chatId = chat([ben], { title: 'Rome' });
   const parts = [
-    aPart('Fresh', { needs: 'chain', temperature: 1.234, effort: 'high' }),
+    aPart('Fresh', { needs: 'chain', temperature: 1.234, effort: 'high', chat: 'rome' }),
     aPart('Fork', { context: 'fork', model: ' STRONG ', hide: ['m1'], after: [1, 1] }),
   ];
   const group = services.splits.create({ agentId: ben, runId: 'r', thread: 'main' }, { goal: ' Trip ', parts });
@@ -76,7 +79,7 @@ test('what a part is asked for is stored in its plain form', async () => {
     goal: 'Trip',
     parts: 2,
     splits: [
-      { context: 'brief', model: 'chain', temperature: 1.23, effort: 'high', worktree: false, after: [] },
+      { context: 'brief', model: 'chain', temperature: 1.23, effort: 'high', worktree: false, after: [], chat: chatId },
       { context: 'fork', model: 'strong', pick: { hide: ['m1'] }, after: [1], of: 2 },
     ],
   });

@@ -6,6 +6,7 @@ import { pauseOf } from '../../../common/org/agent-pause.ts';
 import { normalizeOrigin } from '../../../common/origin.ts';
 import { type SplitGroup, type SplitPart, workingGroupStatuses } from '../../../common/records/split.ts';
 import type { Services } from '../../services.ts';
+import { chatNamed } from '../../tools/named-chat.ts';
 import type { SplitCall, SplitCaller } from '../split-call.ts';
 import { splitLimits } from '../split-limits.ts';
 import type { SplitStore } from '../split-store.ts';
@@ -56,7 +57,8 @@ function addParts(
       `My group has ${group.parts} parts and holds ${partsPerCall}: I add 1–${room} (got ${given?.length ?? 'none'}).`,
     );
   }
-  const parts = given.map((part, index) => readPart(services, part, group.parts + index + 1, group.cwd));
+  const origin = { agentId, runId, cwd: group.cwd };
+  const parts = given.map((part, index) => readPart(services, part, group.parts + index + 1, origin));
   services.db.tx(() => saveParts(services, store, group, parts));
   services.log.info('parts added to a split group', { agentId, groupId: group.id, parts: parts.length, runId });
   return group;
@@ -66,7 +68,12 @@ function addParts(
 type PartSpec = Omit<SplitPart, 'id' | 'groupId' | 'agentId' | 'idx' | 'of' | 'status' | 'attempts' | 'createdAt'>;
 
 /** `idx`: the number that the part gets. `cwd`: the folder that its group works in. */
-function readPart(services: Services, value: unknown, idx: number, cwd: string | undefined): PartSpec {
+function readPart(
+  services: Services,
+  value: unknown,
+  idx: number,
+  { agentId, runId, cwd }: Pick<SplitCaller, 'agentId' | 'runId' | 'cwd'>,
+): PartSpec {
   const name = `Part #${idx}`;
   if (!isPlainObject(value)) throwBadRequest(`${name} must be an object with a title and a brief.`);
   const title = requireText(value.title, `${name}'s title`, splitLimits.titleChars);
@@ -76,6 +83,7 @@ function readPart(services: Services, value: unknown, idx: number, cwd: string |
   const worktree = readWorktree(name, value.worktree, cwd);
   const model =
     readModel(services, name, value.model) ?? (context === 'brief' ? readNeeds(name, value.needs) : undefined);
+  const chat = readText(value.chat, `${name}'s chat`, 80);
   return dropUndefined({
     title,
     brief,
@@ -85,7 +93,7 @@ function readPart(services: Services, value: unknown, idx: number, cwd: string |
     model,
     effort: readEffort(name, value.effort),
     temperature: readTemperature(name, value.temperature),
-    chat: readText(value.chat, `${name}'s chat`, 80),
+    chat: chat && chatNamed(services, { agentId, runId }, chat),
     pick: context === 'fork' ? readPick(name, value) : undefined,
     after: readAfter(name, idx, value.after),
   });
@@ -135,7 +143,7 @@ function addGroup(
   if (!given?.length || given.length > partsPerCall) {
     throwBadRequest(`Give 1–${partsPerCall} parts (got ${given?.length ?? 'none'}).`);
   }
-  const parts = given.map((part, index) => readPart(services, part, index + 1, caller.cwd));
+  const parts = given.map((part, index) => readPart(services, part, index + 1, caller));
   const atWork = store.listGroups({ agentId: caller.agentId, statuses: workingGroupStatuses }).length;
   if (atWork >= activeGroupsPerAgent) {
     throw new OstrelError(

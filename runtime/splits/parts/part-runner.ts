@@ -1,15 +1,21 @@
 import { errorText, OstrelError } from '../../../common/errors.ts';
+import type { HeldWork } from '../../../common/records/activity.ts';
 import { hasEnded, type SplitGroup, type SplitPart } from '../../../common/records/split.ts';
 import type { PartRunEnd } from '../../../common/records/split-facts.ts';
 import { aiSettings } from '../../../common/settings/section-readers.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import { unrefTimers } from '../../../common/time/timers.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
+import { agentActivityOf } from '../../turns/agent-activity.ts';
+import { removeHeldLines, tellHeld } from '../../turns/dispatch/tell-held.ts';
+import type { NoRoute } from '../../turns/route/no-route.ts';
+import { isAsked } from '../asked-groups.ts';
 import { groupNote, wakeForPart, wakeOrigin } from '../origin-wakes.ts';
 import type { SplitCore } from '../split-core.ts';
 import type { SplitPatch } from '../split-store.ts';
+import { noteEnd, type PartEnd } from './decided-end.ts';
 import { mayRunAgain } from './may-run-again.ts';
-import { lacksMeans, noWorktree, waitsForPlace, whyItWaits } from './part-texts.ts';
+import { isHeld, lacksMeans, noWorktree, waitsForPlace, whyItWaits } from './part-texts.ts';
 
 /** Nothing announces some of what a part may wait for, such as the end of a usage limit. */
 const lookAgainMs = minuteMs;
@@ -21,6 +27,8 @@ export class PartRunner {
   readonly folders: PartFolders;
   /** Parts whose route is being chosen, each with its agent. */
   readonly #starting = new Map<string, string>();
+  /** By part, why no model can run it now. */
+  readonly #held = new Map<string, NoRoute>();
   #isPumpDue = false;
   #timer: unknown;
 
@@ -42,6 +50,17 @@ export class PartRunner {
     unrefTimers.clear(this.#timer);
   }
 
+  /** Why parts of the agent wait, for whoever sees that it is not at work. */
+  heldWork(agentId: string): HeldWork | undefined {
+    for (const [splitId, cause] of this.#held) {
+      const part = this.core.store.getSplit(splitId);
+      if (part?.agentId !== agentId || part.status !== 'queued') continue;
+      const taskId = this.core.store.getGroup(part.groupId)?.taskId;
+      return { ...cause, taskIds: taskId ? [taskId] : [] };
+    }
+    return undefined;
+  }
+
   /** After any change of a group's parts. */
   groupChanged(groupId: string): void {
     advanceGroup(this.core, groupId);
@@ -52,10 +71,13 @@ export class PartRunner {
 
   /** The part's turn has begun. */
   started(splitId: string): void {
-    const { store, now } = this.core;
+    const { services, store, now } = this.core;
     const part = store.getSplit(splitId);
     if (!part) return;
-    const { attempts, startedAt = now, groupId } = part;
+    const { attempts, startedAt = now, groupId, agentId } = part;
+    const chatId = isHeld(part) && store.getGroup(groupId)?.conversationId;
+    const tellNoMore = () => chatId && removeHeldLines(services, agentId, chatId);
+    guarded(services.log, 'that parts were held still stands there', tellNoMore, { splitId });
     store.updateSplit(splitId, { status: 'running', attempts: attempts + 1, startedAt, error: undefined });
     this.core.emit([groupId]);
   }
@@ -73,12 +95,14 @@ export class PartRunner {
   }
 
   /** The work of a part with a worktree is committed first: its origin may merge it as soon as the part has ended. */
-  end(part: SplitPart, end: Pick<PartRunEnd, 'status' | 'error'>): void {
+  end(part: SplitPart, end: PartEnd): void {
     const { status } = end;
     const fallback = { done: undefined, stopped: 'Stopped.', failed: 'The part failed.' }[status];
     const change: SplitPatch = { status, error: status === 'done' ? undefined : (end.error ?? fallback) };
-    if (part.worktree) this.#inBackground(() => this.#commit(part, change));
-    else this.#store(part, change);
+    if (part.worktree) {
+      noteEnd(this.core.services.kv, part.id, end, this.core.now);
+      this.#inBackground(() => this.#commit(part, change));
+    } else this.#store(part, change);
   }
 
   async #commit(part: SplitPart, change: SplitPatch): Promise<void> {
@@ -124,6 +148,7 @@ export class PartRunner {
   #pump(): void {
     const { store, services } = this.core;
     const queued = store.listSplits({ statuses: ['queued'] });
+    for (const id of this.#held.keys()) if (!queued.some((part) => part.id === id)) this.#held.delete(id);
     unrefTimers.clear(this.#timer);
     if (queued.length > 0) this.#timer = unrefTimers.set(() => this.pump(), lookAgainMs);
     for (const agentId of new Set(queued.map((part) => part.agentId))) {
@@ -157,7 +182,19 @@ export class PartRunner {
     this.#starting.set(part.id, part.agentId);
     const answer = await guardedAsync(services.log, 'split not started', start, { splitId: part.id });
     this.#starting.delete(part.id);
-    if (typeof answer === 'object') this.#hold(part, whyItWaits(answer));
+    if (typeof answer === 'object') this.#holdForModel(group, part, answer);
+    else this.#held.delete(part.id);
+  }
+
+  /** Its agent may look as if it had nothing to do, and somebody wait for what it does. */
+  #holdForModel({ id, agentId, conversationId }: SplitGroup, part: SplitPart, cause: NoRoute): void {
+    const { services } = this.core;
+    const isNews = this.#held.get(part.id)?.why !== cause.why;
+    this.#held.set(part.id, cause);
+    this.#hold(part, whyItWaits(cause));
+    if (isNews) agentActivityOf(services.bus).announce();
+    const isAtWork = services.turns.activity().some((turn) => turn.agentId === agentId);
+    if (!isAtWork && isAsked(services.kv, id)) tellHeld(services, { agentId, reason: 'split', conversationId }, cause);
   }
 
   async #openFolder(group: SplitGroup, part: SplitPart): Promise<void> {

@@ -3,6 +3,7 @@ import { humanId } from '../../../common/ids.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import { settled } from '../../../tests/support/test-turns.ts';
 import type { EngineResult } from '../../engines/contract/engine-request.ts';
+import { openWorkList } from '../../rpc/agents/open-work-list.ts';
 import { benSplits } from '../splits.test-support.ts';
 import { waitsForAccount, waitsForPlace } from './part-texts.ts';
 
@@ -124,8 +125,8 @@ test('a part that is given another model while one is chosen for it runs on that
   expect(asked).toEqual(['check', undefined]);
 });
 
-test('a part waits for a new key, and says so', async () => {
-  const { services, origin, split, stored, next } = await benSplits();
+test('a part waits for a new key, and its agent, its chat and the part say so', async () => {
+  const { services, ben, room, origin, split, stored, next } = await benSplits();
   const group = split(['A']);
   await origin.end('Go');
   const part = await next();
@@ -137,4 +138,13 @@ test('a part waits for a new key, and says so', async () => {
     status: 'queued',
     error: expect.stringMatching(/^No account can run it right now \(.* has no working API key\); it starts again/),
   });
+  expect(openWorkList(services)).toMatchObject([{ agentId: ben, held: { cause: 'keyRefused' } }]);
+  const told = () => services.chats.messages(room).filter(({ meta }) => meta.status);
+  expect(told()).toMatchObject([
+    { body: expect.stringMatching(/^Ben cannot go on yet\. .* has no working API key\./) },
+  ]);
+
+  for (const { id } of services.accounts.list()) services.accounts.tryAgain(id);
+  await next();
+  expect([told(), openWorkList(services)]).toEqual([[], []]);
 });

@@ -1,7 +1,7 @@
 import type { SplitGroup, SplitPart } from '../../../common/records/split.ts';
 import { countOf, oneLine } from '../../../common/text/cut-text.ts';
 import { dotted, joined } from '../../../common/text/wording.ts';
-import { isHeld, waitsForPlace } from '../parts/part-texts.ts';
+import { waitsForAccount, waitsForPlace } from '../parts/part-texts.ts';
 import type { ModelSwitch, PartRunFacts } from './part-run-facts.ts';
 
 /** A part in a line or two: how it stands, what it ran on, and where its branch is. `inline`: for another part. */
@@ -39,7 +39,7 @@ function statusWords({ status, error }: SplitPart): string {
   if (error === waitsForPlace) {
     return 'waiting – all the parts I run at once are running; this one starts when one ends';
   }
-  if (isHeld({ error })) return 'waiting for an account';
+  if (error === waitsForAccount) return 'waiting for an account';
   return why ? `waiting${why}` : 'not started yet';
 }
 

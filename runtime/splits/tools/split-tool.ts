@@ -4,14 +4,17 @@ import { is } from '../../../common/fields/is.ts';
 import type { SplitGroup, SplitPart } from '../../../common/records/split.ts';
 import { aiSettings } from '../../../common/settings/section-readers.ts';
 import { capitalized, countOf, cutText } from '../../../common/text/cut-text.ts';
+import { joined } from '../../../common/text/wording.ts';
 import { mainThread } from '../../../common/threads.ts';
 import type { Services } from '../../services.ts';
 import { defineTool } from '../../tools/define-tool.ts';
 import { msToAnswer, type ToolContext } from '../../tools/tool-context.ts';
 import { reversibleEffect } from '../../tools/tool-effect.ts';
 import { errorResult } from '../../tools/tool-result.ts';
+import { unknownItems } from '../../turns/ledger/fold/hide-items.ts';
 import { workFolder } from '../../turns/presence/work-folder.ts';
 import { partRoute } from '../../turns/route/part-route.ts';
+import { threadOfTurn } from '../../visibility/colleague-turn.ts';
 import { factsOf } from '../parts/part-facts.ts';
 import type { SplitCaller } from '../split-call.ts';
 import { splitLimits } from '../split-limits.ts';
@@ -72,10 +75,12 @@ async function split({ goal, parts, wait }: SplitArgs, context: ToolContext) {
     return errorResult(`${error.message} Nothing was split.`);
   }
   const made = group.splits.slice(-parts.length);
+  const unhidden = unhiddenText(context, made);
   if (waits) {
     status(`Waiting for ${countOf(made.length, 'part')} of me`);
     const splitIds = made.map(({ id }) => id);
-    return (await splits.waitFor({ agentId: agent.id, runId, splitIds, signal, limit: msToAnswer(context) })).text;
+    const { text } = await splits.waitFor({ agentId: agent.id, runId, splitIds, signal, limit: msToAnswer(context) });
+    return joined('\n', [text, unhidden]);
   }
   const shown = made.map(async (part) => {
     const instead = await routedInstead(services, group, part);
@@ -85,6 +90,7 @@ async function split({ goal, parts, wait }: SplitArgs, context: ToolContext) {
     ok: true,
     groupId: group.id,
     parts: await Promise.all(shown),
+    ...(unhidden && { note: unhidden }),
     next: own ? besideMe(made.length) : afterMe(made.length),
   };
 }
@@ -105,6 +111,16 @@ async function routedInstead(services: Services, group: SplitGroup, part: SplitP
   } catch {
     return undefined;
   }
+}
+
+/** A part that starts with more than it was to start with costs more in each step. */
+function unhiddenText({ services, agent, runId, split: own }: ToolContext, parts: readonly SplitPart[]): string {
+  const thread = threadOfTurn(services, { runId: own?.parentRunId ?? runId });
+  const lines = parts.flatMap(({ idx, pick }) => {
+    const unknown = pick ? unknownItems(services, agent.id, thread, pick) : [];
+    return unknown.length > 0 ? `Part #${idx} starts with more of my context: ${unknown.join(', ')}.` : [];
+  });
+  return lines.join('\n');
 }
 
 function besideMe(count: number): string {

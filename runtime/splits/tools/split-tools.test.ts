@@ -70,6 +70,22 @@ test('a part asks its origin, gets its answer, and adds a part of its own', asyn
   expect(await call(asked, 'split_tell', { to: 'all', stop: true })).toBe('{"ok":true,"stopped":1}');
 });
 
+test('a number that names parts of two groups reaches neither, and no ended one', async () => {
+  const { services, origin, call, split, next } = await maraWorks();
+  const groupIds = [];
+  for (const title of ['Hotels', 'Trains', 'Food']) groupIds.push(JSON.parse(await split(title)).groupId);
+  await origin.end('On it.');
+  const parts = [await next(), await next(), await next()];
+  const [hotels, trains] = groupIds;
+  await parts.find(({ text }) => text.includes('– Food'))?.end('Pasta');
+  const asked = await next();
+  const several = `"#1" fits The trip (${trains}), The trip (${hotels}): name one by id.`;
+  expect(await call(asked, 'split_tell', { to: 1, stop: true })).toBe(several);
+  expect(services.splits.activeOn(asked.agentId, 'main')).toMatchObject([{ running: 1 }, { running: 1 }]);
+  expect(await call(asked, 'split_tell', { to: 1, stop: true, groupId: trains })).toContain('"stopped":true');
+  expect(await call(asked, 'split_tell', { to: 1, stop: true })).toContain(`"groupId":"${hotels}"`);
+});
+
 test('a call that waits shows what it waits for, and answers with results and notes', async () => {
   const { services, origin, call, part, next } = await maraWorks();
   const waiting = call(origin, 'split', { goal: 'The trip', parts: [part('Hotels')], wait: true });
@@ -85,6 +101,14 @@ test('a call that waits shows what it waits for, and answers with results and no
     /^# Split results.*The Ritz.*- My part #1 “Hotels” \(group \w+\) tells me: Full in May$/s,
   );
   await origin.end('The Ritz.');
+});
+
+test('an agent hears at once when a part is to start without items that it has not got', async () => {
+  const { origin, call, part } = await maraWorks();
+  const forked = part('Hotels', { context: 'fork', hideBefore: 't77', keep: ['m1'] });
+  expect(JSON.parse(await call(origin, 'split', { goal: 'The trip', parts: [forked] })).note).toMatch(
+    /^Part #1 starts with more of my context: t77 \(no such item\)/,
+  );
 });
 
 test('a call that waits answers before its engine gives up on it, and says what goes on', async () => {

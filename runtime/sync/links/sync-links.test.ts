@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { OstrelError } from '../../../common/errors.ts';
 import { asObjects, type JsonObject } from '../../../common/json.ts';
+import { hourMs } from '../../../common/time/durations.ts';
 import { insertRows } from '../../../tests/support/insert-rows.ts';
 import { testDevice } from '../../../tests/support/numbered-pc.ts';
 import { type LinkedPc, LinkedPcs } from './linked-pcs.test-support.ts';
@@ -348,6 +349,26 @@ test('after days of records that did not fit, one that fails for a moment still 
   home.writeFile('note', 'words');
   await world.settle(10_000);
   expect(laptop.files.get('note')).toBe('words');
+});
+
+test('what another program or a locked keychain holds up for an hour comes afterwards, over the same link', async () => {
+  const { world, home, laptop } = await linkedPcs('laptop');
+  const busy = vi.spyOn(laptop.files, 'set').mockImplementation(() => {
+    throw new Error('The file is open in another program.');
+  });
+  world.part(home, laptop);
+  home.writeFile('letter', 'words');
+  home.writeFile('key', 'value');
+  await world.settle();
+  home.files.set('key', 'locked');
+  world.meet(home, laptop);
+  await world.timers.pass(hourMs);
+  expect(home.links.untaken('laptop')).toEqual(['file']);
+  busy.mockRestore();
+  home.files.set('key', 'value');
+  await world.timers.pass(hourMs / 2);
+  expect([laptop.files.get('letter'), laptop.files.get('key')]).toEqual(['words', 'value']);
+  expect(home.links.untaken('laptop')).toEqual([]);
 });
 
 test('a full disk ends nothing, and what was written goes out once there is room', async () => {

@@ -24,15 +24,16 @@ import { UnitIsolation } from './unit-isolation.ts';
 
 const lookMs = 300;
 const slowMs = 20 * secondMs;
-const mostResends = 5;
+/** A file that another program holds open there, or a keychain that nobody opens here, may stay so for hours. */
+const soonResends = 5;
 /** To change a few files takes no longer. */
 const fewFilesMs = secondMs;
 
 type Named = Pick<SyncUnit, 'kind' | 'key'>;
 
 interface Resends {
-  /** To go out once more. */
-  units: Map<string, Named>;
+  /** The records that go out once more. */
+  waiting: Set<string>;
   /** How often the record's version did. */
   tries: Map<string, { v?: string; count: number }>;
   /** How many pieces of files the device had fetched by then. */
@@ -402,38 +403,50 @@ export class SyncLinks {
     this.#sendAgain(link, failures);
   }
 
-  /** A version that failed there, or could not be read here, goes out a few times more; after that the next link-up has it. */
+  /** A version that failed there, or could not be read here, goes out again: soon at first, then ever more seldom. */
   #sendAgain(link: SyncLink, failures: readonly Named[] = []): void {
     const { units } = this.services.sync.records;
-    const again = this.#resends.get(link) ?? { units: new Map(), tries: new Map(), given: 0 };
+    const again = this.#resends.get(link) ?? { waiting: new Set(), tries: new Map(), given: 0 };
     this.#resends.set(link, again);
-    const isArmed = again.units.size > 0;
     // A file that came nearer did not fail: it goes on from there.
     const isNearer = link.piecesGiven > again.given;
     again.given = link.piecesGiven;
-    let most = 0;
+    const due = new Map<number, Named[]>();
     for (const unit of [...failures, ...link.unread.values()]) {
       const [tag, v] = [unitTag(unit), units.get(unit.kind, unit.key)?.v];
+      if (again.waiting.has(tag)) continue;
       const tried = again.tries.get(tag);
       const isCounted = tried?.v === v && !(isNearer && namesFiles(this.services.sync.records.kind(unit.kind)));
-      const tries = isCounted ? (tried?.count ?? 0) : 0;
-      if (again.units.has(tag) || tries >= mostResends) continue;
-      again.units.set(tag, unit);
-      again.tries.set(tag, { v, count: tries + 1 });
-      most = Math.max(most, tries + 1);
+      const count = (isCounted ? (tried?.count ?? 0) : 0) + 1;
+      again.waiting.add(tag);
+      again.tries.set(tag, { v, count });
+      const later = count - soonResends;
+      const delay = later > 0 ? backoffDelay(later, backoffTable.stuck) : backoffDelay(count, backoffTable.send);
+      const together = due.get(delay) ?? [];
+      together.push(unit);
+      due.set(delay, together);
     }
-    if (isArmed || most === 0) return;
-    const send = () => {
-      if (!link.isAlive) return;
+    const { log, pcs } = this.services;
+    const send = (records: readonly Named[]) => {
+      if (!link.isAlive) return true;
+      for (const record of records) again.waiting.delete(unitTag(record));
       // With what else waits, for they share one claim.
-      for (const unit of this.#current([...again.units.values()])) link.pending.add(unit);
-      again.units.clear();
-      void this.#flush(link);
+      for (const unit of this.#current(records)) link.pending.add(unit);
+      void this.#flushAll(link).then(() => pcs.emit(link.peer.id));
+      return true;
     };
-    this.timers.set(
-      () => guarded(this.services.log, 'records were not sent again', send),
-      backoffDelay(most, backoffTable.send),
-    );
+    for (const [delay, records] of due)
+      this.timers.set(() => {
+        if (!guarded(log, 'records were not sent again', () => send(records))) this.#sendAgain(link, records);
+      }, delay);
+  }
+
+  /** The kinds of which records have failed at that device for minutes. */
+  untaken(deviceId: string): string[] {
+    const link = this.#links.get(deviceId);
+    const { waiting = [], tries } = (link && this.#resends.get(link)) ?? {};
+    const late = [...waiting].filter((tag) => (tries?.get(tag)?.count ?? 0) > soonResends);
+    return [...new Set(late.map((tag) => tag.slice(0, tag.indexOf('/'))))];
   }
 
   #current(records: readonly Named[]): SyncUnit[] {

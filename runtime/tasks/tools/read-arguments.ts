@@ -28,10 +28,13 @@ export function readWait(context: ToolContext, text: string, untilText: string |
   const wait = waitOf(context, why, task?.id);
   const earlier = task?.waitingOn?.on === wait.on && task.waitingOn.why === why ? task.waitingOn : undefined;
   const time = readTime(context, 'until', untilText);
-  const until = time === undefined ? earlier?.until : time?.at;
+  // Nobody follows up at midnight.
+  const morning = time?.dayOnly ? nextMorning(time.at - 1, personZone(context.services)) : undefined;
+  const until = time === undefined ? earlier?.until : (morning ?? time?.at);
   if (until !== undefined) {
     const followedUp = (until === earlier?.until && earlier.followedUp) || undefined;
-    return { waitingOn: dropUndefined({ ...wait, until, followedUp }) };
+    const followUp = morning ? 'Follow-up: that day at 09:00 local.' : undefined;
+    return { waitingOn: dropUndefined({ ...wait, until, followedUp }), followUp };
   }
   if (wait.on !== 'outside') return { waitingOn: wait };
   const { services } = context;

@@ -262,6 +262,11 @@ test('a wait is on a member, on tasks, or on the outside with a follow-up', asyn
     on: 'outside',
     until: nextMorning(now, zone),
   });
+  // Nobody follows up at midnight.
+  for (const until of ['tomorrow', '2026-03-03'])
+    expect((await add({ title: until, waiting: 'Vendor: a price', until })).waitingOn).toMatchObject({
+      until: nextMorning(now, zone),
+    });
 });
 
 test('"Only me" work is neither closed nor given to an agent, and nothing of the call is written', async () => {

@@ -305,7 +305,7 @@ test('thirty notes on another PC bring one question, which opens no folder here'
 test('a call that does not reach another PC wakes its agent when the PC is back, later each time', async () => {
   const unreachable = new OstrelError('unavailable', 'Attic is offline.', { details: { reachable: false } });
   const { services, mara, chat, takeWakes } = await testCompany({
-    devices: { call: () => Promise.reject(unreachable) },
+    devices: { call: () => Promise.reject(unreachable), isOnline: () => false },
   });
   const attic = {
     id: 'dev_attic',
@@ -337,6 +337,22 @@ test('a call that does not reach another PC wakes its agent when the PC is back,
   services.bus.emit('device.upserted', device);
   await timers.pass(60_000);
   expect(takeWakes(mara, 'Attic is reachable again.')).toHaveLength(1);
+});
+
+test.each([
+  ['bad_request', true, 'Too large for the link.'],
+  ['unavailable', true, 'Attic links only with a newer Tamsel.'],
+  ['not_found', false, 'This device is not linked.'],
+] as const)('nobody waits for a PC that refused the call: %s while online is %s', async (code, isOnline, text) => {
+  const refusal = new OstrelError(code, text, { details: { reachable: false } });
+  const { services, mara, chat } = await testCompany({
+    devices: { call: () => Promise.reject(refusal), isOnline: () => isOnline },
+  });
+  const attic = { id: 'dev_attic', name: 'Attic', kind: 'pc', role: 'client', fingerprint: 'f', self: false } as const;
+  services.pcs.store.upsert({ ...attic, status: 'online', addresses: [], caps: {} });
+  services.db.run("UPDATE devices SET n = 9 WHERE id = 'dev_attic'");
+  const call = toolsOf(services, mara, { conversationId: chat([mara]) });
+  expect((await call('files.list', { device: 9 })).text).toBe(text);
 });
 
 test.for(['say "cheese"', 'back\\slash', 'first line\nsecond line'])('%j is masked in a JSON result', async (value) => {

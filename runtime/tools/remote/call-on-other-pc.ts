@@ -37,9 +37,14 @@ export async function callOnOtherPc(
   try {
     return toToolResult(await raceAbort(signal, services.devices.call(pc.id, 'tools.call', request, { signal })));
   } catch (error) {
-    const willHear =
+    // One that is there refuses again, however often it is "back".
+    const isAway =
       didNotRun(error) &&
+      error.code === 'unavailable' &&
       error.details?.reachable === false &&
+      !services.devices.isOnline(pc.id);
+    const willHear =
+      isAway &&
       services.tools.backWaker.wakeWhenBack(pc.id, {
         agentId: agent.id,
         conversationId,

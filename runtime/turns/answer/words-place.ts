@@ -45,7 +45,9 @@ export function placeOfWords(services: Services, turn: Turn): WordsPlace {
   if (split) return nowhere;
   const awaited = awaitingChat(services, turn);
   if (awaited) return { to: awaited };
-  if (turn.splitResults?.isPartial && wakes.every(({ reason }) => reason === 'child')) return nowhere;
+  // After a restart, the turn that was cut off comes back with a wake of its own.
+  const isForParts = wakes.every(({ reason }) => reason === 'child' || reason === 'retry');
+  if (turn.splitResults?.isPartial && isForParts && wakes.some(({ reason }) => reason === 'child')) return nowhere;
 
   // An agent that only looks in on its own work rings for nobody.
   const hasWorked = () => wakes.some(isCheckIn) && workedInTurn(services.db, turn.runId);

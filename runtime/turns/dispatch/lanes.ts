@@ -105,9 +105,11 @@ export class Lanes {
     this.held.lift(agentId);
 
     const turn = services.db.tx(() => new Turn(services, claimWork(services, work), plan, route));
-    guarded(services.log, 'that the work was held still stands there', () => removeHeldLines(services, work), {
-      agentId,
-    });
+    const { conversationId, wakes } = work;
+    // A reminder goes ahead of lines that still wait.
+    const answered = wakes.some(({ reason }) => reason === 'message') && conversationId;
+    const remove = () => answered && removeHeldLines(services, agentId, answered);
+    guarded(services.log, 'that the work was held still stands there', remove, { agentId });
     this.turns.nextChat.delete(agentId);
     this.turns.runner.launch(turn);
   }

@@ -3,9 +3,12 @@ import { heldStatus, waitReason } from '../../../common/org/line-waits.ts';
 import type { Services } from '../../services.ts';
 import type { Wake } from '../../tasks/wakes/wake.ts';
 import type { NoRoute } from '../route/no-route.ts';
-import type { DueWork } from './claim-work.ts';
 
 const linesLookedAt = 50;
+
+const lineWaits = { cannot: 'answer', until: 'Your message' };
+/** It has said that its parts are at work. */
+const partsWait = { cannot: 'go on', until: 'Its work' };
 
 /**
  * Says in the work's chat why nothing comes: once after each line of a person, unless the line of a failed turn has
@@ -18,7 +21,8 @@ export function tellHeld(
   cause: NoRoute,
 ): void {
   const { bound, offer } = cause;
-  if (!conversationId || (reason !== 'message' && !bound)) return;
+  const words = reason === 'split' ? partsWait : lineWaits;
+  if (!conversationId || (reason !== 'message' && reason !== 'split' && !bound)) return;
   const last = chats
     .messages(conversationId, { limit: 10 })
     .findLast(
@@ -32,20 +36,14 @@ export function tellHeld(
   const end =
     cause.cause === 'noCredit' || cause.cause === 'atCap'
       ? ' Then write again: that tries it at once.'
-      : ' Your message waits until a model can run it.';
+      : ` ${words.until} waits until a model can run it.`;
   const waits = bound ? '' : end;
-  const text = `${chats.nameOf(agentId)} cannot answer yet. ${waitReason(cause.cause, cause)}.${waits}`;
+  const text = `${chats.nameOf(agentId)} cannot ${words.cannot} yet. ${waitReason(cause.cause, cause)}.${waits}`;
   chats.status(conversationId, { type: heldStatus, text, details: { agentId, ...(offer && { offer }) } });
 }
 
 /** Once the work begins: what they say would still stand there beside its answer. */
-export function removeHeldLines(
-  services: Pick<Services, 'chats'>,
-  { agent, conversationId, wakes }: Pick<DueWork, 'agent' | 'conversationId' | 'wakes'>,
-): void {
-  // A reminder goes ahead of lines that still wait.
-  if (!conversationId || !wakes.some(({ reason }) => reason === 'message')) return;
-  for (const { id, meta } of services.chats.messages(conversationId, { limit: linesLookedAt }))
-    if (meta.status?.type === heldStatus && meta.status.details?.agentId === agent.id)
-      services.chats.removeMessage(id, systemId);
+export function removeHeldLines({ chats }: Pick<Services, 'chats'>, agentId: string, chatId: string): void {
+  for (const { id, meta } of chats.messages(chatId, { limit: linesLookedAt }))
+    if (meta.status?.type === heldStatus && meta.status.details?.agentId === agentId) chats.removeMessage(id, systemId);
 }

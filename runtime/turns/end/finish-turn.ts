@@ -342,7 +342,8 @@ export function reportToSplits(services: Services, turn: Turn, result: Attempt |
     if (work.split) return splits.onSplitRunEnd(work.split.splitId, partRunEnd(services, turn, result));
     const isDone = runs.get(runId)?.status === 'done';
     const how = isDone ? 'done' : stopped ? 'stopped' : 'failed';
-    splits.afterParentTurn(runId, how, awaitingChat(services, turn) !== undefined);
+    const attempts = [runId, ...turn.unfinishedBefore.map(({ id }) => id)];
+    splits.afterParentTurn(runId, how, awaitingChat(services, turn) ? attempts : []);
   };
   guarded(log, 'split bookkeeping after the turn failed', report, { runId });
 }

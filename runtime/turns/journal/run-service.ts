@@ -5,7 +5,7 @@ import type { Run, RunItem } from '../../../common/records/run.ts';
 import type { Services } from '../../services.ts';
 import type { OnThisPc } from '../../storage/on-this-pc.ts';
 import { type ItemChoice, RunItemStore } from '../../storage/runs/run-item-store.ts';
-import { RunStore, type UnpricedFilter } from './run-store.ts';
+import { RunStore } from './run-store.ts';
 import { cutTexts, type Stop, stopKinds } from './why-ended.ts';
 
 /** The name of the notes that hold what an agent says between its steps. */
@@ -40,11 +40,6 @@ export class RunService {
   /** The same without the runs of split parts. */
   listTopLevel(agentId: string, limit: number, skip?: number): Run[] {
     return this.#runs.listByAgent(agentId, limit, { topLevel: true, skip });
-  }
-
-  /** How many were billed at a price that nobody knows: of one agent, or of all. */
-  unpriced(filter: UnpricedFilter): OnThisPc<number> {
-    return this.#runs.unpriced(filter);
   }
 
   /** How long agents have worked on these tasks in turns that began since then. */

@@ -40,12 +40,6 @@ const saveSql = `INSERT INTO runs (${names.join()}) VALUES (${names.map(() => '?
 
 const maxList = 500;
 
-export interface UnpricedFilter {
-  agentId?: string;
-  since: number;
-  until: number;
-}
-
 export class RunStore {
   constructor(private readonly db: Database) {}
 
@@ -112,13 +106,6 @@ export class RunStore {
     const sql = `SELECT SUM(MAX(0, COALESCE(ended_at, :now) - started_at)) AS ms FROM runs
       WHERE task_id IN (SELECT value FROM json_each(:taskIds)) AND started_at >= :since AND split_id IS NULL`;
     return { onThisPc: Number(this.db.get(sql, { taskIds: toJson(taskIds), since, now })?.ms ?? 0) };
-  }
-
-  unpriced({ agentId, since, until }: UnpricedFilter): OnThisPc<number> {
-    const sql = `SELECT count(*) AS n FROM agents a
-      JOIN runs r ON r.agent_id = a.id AND r.started_at >= :since AND r.started_at < :until
-      WHERE a.id = coalesce(:agentId, a.id) AND r.cost_basis = 'unpriced'`;
-    return { onThisPc: Number(this.db.get(sql, { agentId: agentId ?? null, since, until })?.n ?? 0) };
   }
 
   unfinished(): Run[] {

@@ -262,6 +262,19 @@ test('a line to two agents has the resting model of each asked', async () => {
   expect((await asked()).sort()).toEqual(['cloud', 'llama']);
 });
 
+test('each agent that a line addresses answers it on what is picked for it in the chat', async () => {
+  const { services, say, chat, ben, ida, asked } = await withTwoServers();
+  services.agents.update(ida, { modelPolicy: { prefer: [hosted] } });
+  const room = chat([ben, ida], { settings: { modelHints: { [ida]: near } } });
+  say(room, 'Hello @Ben and @Ida');
+  expect((await asked()).sort()).toEqual(['cloud', 'llama']);
+
+  // Words for a model at home are for none elsewhere.
+  const home = chat([ben, ida], { settings: { modelHints: { [ben]: near, [ida]: hosted } } });
+  say(home, 'A secret, @Ben and @Ida');
+  expect(await asked()).toEqual(['llama', 'llama']);
+});
+
 test('words stay at home when the pinned server was removed; a server on the web may be the home', async () => {
   const { services, say, room, ben, asked, offers } = await withTwoServers();
   services.agents.update(ben, { modelPolicy: { pin: near } });

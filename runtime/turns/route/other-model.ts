@@ -1,4 +1,4 @@
-import { addressedAgents } from '../../../common/chats/members.ts';
+import { addressedAgents, hintFor } from '../../../common/chats/members.ts';
 import type { Message, ModelHint } from '../../../common/records/message.ts';
 import { chatModelHintFor, latestPersonLine } from '../../models/chat-model-choice.ts';
 import { pickOfLine, withHome } from '../../models/home/nearby-line.ts';
@@ -27,7 +27,8 @@ export function letOtherModel(services: Services, agentId: string, conversationI
     .filter((wake) => [wake.conversationId, undefined].includes(conversationId) && homeOfWork(services, wake));
   const bond = ownBond(services, agent);
   db.tx(() => {
-    for (const line of waiting) pickFor(services, line, { ...line.meta.modelHint, free: true });
+    for (const line of waiting)
+      pickFor(services, line, agentId, { ...hintFor(line.meta.modelHint, agentId), free: true });
     for (const wake of told) letWorkLeaveHome(services, wake);
     if (waiting.length + told.length === 0 && bond) allowStandIn(kv, agentId, bond, clock.now());
     // After a failure the work may rest for a while, which ends with this.
@@ -59,13 +60,18 @@ export function repickLines(services: Services, agentId: string, chatId: string,
   db.tx(() => {
     for (const line of lines)
       if (line.authorKind === 'human' && addressedAgents(line, members).includes(agentId))
-        pickFor(services, line, hint);
+        pickFor(services, line, agentId, hint);
   });
 }
 
-function pickFor(services: Services, line: Message, modelHint: ModelHint | undefined): void {
-  const { modelHint: _, ...meta } = line.meta;
-  const picked = { ...line, meta: { ...meta, ...(modelHint && { modelHint }) } };
+/** It holds for the agent, and for those that share its choice. */
+function pickFor(services: Services, line: Message, agentId: string, hint: ModelHint = {}): void {
+  const { modelHint: { others, ...first } = {}, ...meta } = line.meta;
+  const { others: _, ...own } = hint;
+  const modelHint = others?.[agentId]
+    ? { ...first, others: { ...others, [agentId]: own } }
+    : { ...own, ...(others && { others }) };
+  const picked = { ...line, meta: { ...meta, ...(Object.keys(modelHint).length > 0 && { modelHint }) } };
   services.chats.messageStore.update(picked);
   publishMessage(services, picked, 'message.updated');
 }

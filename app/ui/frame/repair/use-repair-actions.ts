@@ -95,7 +95,7 @@ export function useRepairActions(state: RepairState) {
     async openWithNewKey() {
       const agreed = await confirmDialog({
         title: 'Open with a new key?',
-        body: 'Your agents, chats and files stay. Passwords and sign-ins that were saved with the old key cannot be read any more; a to-do will say which to enter again. Your other devices must join again, in Settings › Devices.',
+        body: 'Your agents, chats and files stay. Passwords and sign-ins that were saved with the old key cannot be read any more, and your other devices are no longer linked. A to-do will say how to link them again, and which passwords to enter.',
         confirmLabel: 'Open with a new key',
       });
       if (!agreed) return;

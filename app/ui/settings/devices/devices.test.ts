@@ -46,6 +46,10 @@ test.each<[Partial<DeviceView>, string]>([
     'PC · Not back after its update · 20 min ago',
   ],
   [{ status: 'offline', behind: 3 }, 'PC · Not reachable · Up to 3 changes behind'],
+  [
+    { untaken: ['secrets', 'spaces', 'people', 'file', 'home'] },
+    'PC · Online · Some changes can’t get there yet: passwords, other changes and files',
+  ],
   [{ status: 'offline', joinedAs: 'colleague' }, 'PC'],
   [{ away: { reason: 'quit', at: minutesAgo(1) } }, 'PC · Online'],
   [{ kind: 'phone', commOnly: true, lastSeenAt: minutesAgo(90) }, 'Phone · Last used just now · Communication only'],

@@ -1,4 +1,3 @@
-import { toldApart } from '../../../../common/named.ts';
 import type { CalendarSourceView } from '../../../../common/records/calendar-source.ts';
 import { Switch } from '../../controls/choices/switch.tsx';
 import { useList } from '../../controls/hooks/use-list.ts';
@@ -6,7 +5,6 @@ import { ListHeading, ListRow } from '../../controls/layout/list-row.tsx';
 import { type MenuSection, sectionOf } from '../../controls/menus/menu-sections.ts';
 import { useContextMenu } from '../../controls/menus/use-context-menu.ts';
 import { setSourceVisible } from '../../data/calendar/set-source-visible.ts';
-import { sourceKind } from '../../data/calendar/source-kind.ts';
 import { calendarSourceList } from '../../data/lists.ts';
 import { canCall } from '../../foundation/link/session.ts';
 import { askManager, connectCalendarPrompt, reconnectCalendarPrompt } from '../ask-manager.ts';
@@ -21,29 +19,28 @@ const connectCalendar = () => askManager(connectCalendarPrompt);
 export function CalendarList() {
   useList(calendarSourceList);
   const sources = shownSources.value;
-  const names = toldApart(sources, ({ label }) => label, [sourceKind]);
   return (
     <section {...useContextMenu(() => sourceMenu())}>
       {sources.length > 0 && <ListHeading>Calendars</ListHeading>}
-      {sources.map((source, index) => (
-        <CalendarSourceItem key={source.id} source={source} name={names[index] ?? source.label} />
+      {sources.map((source) => (
+        <CalendarSourceItem key={source.id} source={source} />
       ))}
       <ListRow icon="plus" label="Connect a calendar…" onClick={connectCalendar} />
     </section>
   );
 }
 
-function CalendarSourceItem({ source, name }: { source: CalendarSourceView; name: string }) {
-  const { status, visible } = source;
+function CalendarSourceItem({ source }: { source: CalendarSourceView }) {
+  const { label, status, visible } = source;
   return (
     <div class="calendar-source" {...useContextMenu(() => sourceMenu(source))}>
       <QuestDot style={calendarColor(source)} />
       <span class="grow">
-        <span class="ellipsis">{name}</span>
+        <span class="ellipsis">{label}</span>
         {statusTexts[status] && <small class="ellipsis">{statusTexts[status]}</small>}
       </span>
       <Switch
-        label={`Show ${name}`}
+        label={`Show ${label}`}
         checked={visible}
         disabled={!canCall('calendar.updateSource')}
         onChange={(shown) => setSourceVisible(source, shown)}

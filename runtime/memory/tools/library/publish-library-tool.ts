@@ -3,11 +3,13 @@ import type { ReadOf } from '../../../../common/fields/fields.ts';
 import { is } from '../../../../common/fields/is.ts';
 import { mebibyte } from '../../../../common/sizes.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
+import { joined } from '../../../../common/text/wording.ts';
 import { readTextCapped } from '../../../../machine/files/read-text-capped.ts';
 import { boundWords, type WordsBound } from '../../../models/helper-calls/bound-words.ts';
 import { isAllowedLicense, type LibraryEntry } from '../../../prompts/library/library-entry.ts';
 import { libraryBaseUrl } from '../../../prompts/library/library-get.ts';
 import { shareToLibrary, whyNothingIsShared } from '../../../prompts/library/library-signals.ts';
+import { filesBeside } from '../../../prompts/skills/files-beside.ts';
 import { parseSkillFile, skillFileIn } from '../../../prompts/skills/skill-file.ts';
 import { summarizeMarkdown } from '../../../prompts/skills/summarize-markdown.ts';
 import type { Services } from '../../../services.ts';
@@ -52,7 +54,11 @@ export const publishLibraryTool = defineTool({
     const name = args.name ?? source.name ?? throwBadRequest("name: the entry's name in the library.");
     const bound = boundWords(context.services, context.agent.id);
     const id = await publishEntry(context.services, { kind: args.kind ?? source.kind, name, text: source.text, bound });
-    return `Shared as ${id}; it shows in the library within a day.`;
+    const left = source.folder && filesBeside(source.folder);
+    return joined(' ', [
+      `Shared as ${id}; it shows in the library within a day.`,
+      left && `Only its text was shared. What lies beside it stayed here: ${left}.`,
+    ]);
   },
 });
 
@@ -64,7 +70,7 @@ const whyNameless = inOwnTurn((context: ToolContext, args: ReadOf<typeof fields>
 function publishSource(
   { text, skill, memory }: ReadOf<typeof fields>,
   context: ToolContext,
-): { kind: LibraryEntry['kind']; text: string; name?: string } {
+): { kind: LibraryEntry['kind']; text: string; name?: string; folder?: string } {
   const { services, agent } = context;
   if (text) return { kind: 'skill', text };
   if (skill) {
@@ -72,7 +78,7 @@ function publishSource(
     if (!info) throwBadRequest(`No skill "${skill}".`);
     const file = readTextCapped(skillFileIn(info.path), mebibyte);
     if (typeof file === 'string') throwBadRequest(`The skill "${skill}" could not be read.`);
-    return { kind: 'skill', text: file.text, name: info.name };
+    return { kind: 'skill', text: file.text, name: info.name, folder: info.path };
   }
   if (!memory) throwBadRequest('Name skill, memory or text.');
   const closed = whyClosed(context, memory);

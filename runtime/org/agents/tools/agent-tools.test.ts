@@ -216,12 +216,12 @@ test('the log tells what a turn did, what failed, and what it cost', async () =>
     expect.stringMatching(/^10:00 Read chat \[chat.read\] FAILED: This run is in no chat/),
     '10:00 [system] 2 new lines reached the running turn',
     '── Done · 0 s · 1,200 in · 1 call · $0.500',
-    'Spent on this PC by Ben: 3.00 USD yesterday, 0.50 USD today. By all agents together: 3.00 USD yesterday, 0.75 USD today.',
+    'Spent on this PC by Ben: 3 USD yesterday, 0.50 USD today. By all agents together: 3 USD yesterday, 0.75 USD today.',
   ]);
   const { id: unpriced } = services.runs.start({ agentId: ben, trigger: 'message' });
   services.runs.update(unpriced, { costUsd: 0, costBasis: 'unpriced' });
   expect((await call('agents.log', { agentId: 'ben' })).text).toContain(
-    '0.50 USD + 1 turn at an unknown price today. By all agents together: 3.00 USD yesterday, 0.75 USD + 1 turn at',
+    '0.50 USD + 1 turn at an unknown price today. By all agents together: 3 USD yesterday, 0.75 USD + 1 turn at',
   );
   services.agents.update(ben, { deviceId: services.pcs.store.upsert(testDevice('Office')).id });
   expect((await call('agents.log', { agentId: 'ben' })).text).toMatch(

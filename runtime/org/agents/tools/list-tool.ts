@@ -4,12 +4,11 @@ import { defineTool } from '../../../tools/define-tool.ts';
 import { reversibleEffect } from '../../../tools/tool-effect.ts';
 import { workingAgents } from '../../../turns/agent-activity.ts';
 import { agentsFor, readerOfTurn } from '../../../visibility/company-lists.ts';
-import { listedAgent } from '../../agent-texts/told-of-agents.ts';
+import { listedAgent, listedWords } from '../../agent-texts/told-of-agents.ts';
 
 export const listAgentsTool = defineTool({
   name: 'agents.list',
-  description:
-    'Lists my colleagues, the agents of the company, with id, role, mode, manager, space, model and how busy they are.',
+  description: `Lists my colleagues, the agents of the company, with ${listedWords}.`,
   direct: ['always'],
   fields: { archived: is.boolean.maybe().about('The archived ones too.') },
   category: 'read',

@@ -5,8 +5,8 @@ import { OstrelError } from '../../../../common/errors.ts';
 import { humanId } from '../../../../common/ids.ts';
 import type { Conversation, Member } from '../../../../common/records/conversation.ts';
 import { isSentAlone, type Message } from '../../../../common/records/message.ts';
-import { chatModelHintFor, type ModelChoice } from '../../../models/chat-model-choice.ts';
-import { isForHomeAlone, withHome } from '../../../models/home/nearby-line.ts';
+import type { ModelChoice } from '../../../models/chat-model-choice.ts';
+import { hintsOfLine, isForHomeAlone } from '../../../models/home/nearby-line.ts';
 import type { Services } from '../../../services.ts';
 import { refuseFlood } from '../../../visibility/bring-limit.ts';
 import { isPartnerHere } from '../../../visibility/partner.ts';
@@ -91,8 +91,7 @@ function noteModelChoice(
   members: Member[],
   choice: ModelChoice,
 ): void {
-  const [agentId] = addressedAgents(line, members);
-  const hint = agentId === undefined ? undefined : withHome(services, chatModelHintFor(settings, agentId, choice));
+  const hint = hintsOfLine(services, settings, addressedAgents(line, members), choice);
   if (hint) line.meta.modelHint = hint;
   else delete line.meta.modelHint;
 }

@@ -6,6 +6,7 @@ import { temperatureText } from '../../../../common/text/temperature-text.ts';
 import { dotted, quoted } from '../../../../common/text/wording.ts';
 import { lookUp } from '../../../org/agent-texts/look-up.ts';
 import type { Services } from '../../../services.ts';
+import { lacksMeans } from '../../../splits/parts/part-texts.ts';
 import type { ActiveGroup } from '../../../splits/split-call.ts';
 import { toOriginPrefix } from '../../../splits/split-limits.ts';
 import { callSummary } from '../../../splits/step-lines.ts';
@@ -82,11 +83,12 @@ function partLine(services: Services, part: SplitPartView, live: readonly LiveAc
   );
 }
 
-function stateWords({ status, after, error }: SplitPartView): string {
+function stateWords(part: SplitPartView): string {
+  const { status, after, error } = part;
   if (status === 'running') return 'working';
   if (status === 'pending')
     return after.length > 0 ? `waits for ${after.map((idx) => `#${idx}`).join(', ')}` : 'not started yet';
-  if (status === 'queued') return 'waiting to start';
+  if (status === 'queued') return `waiting to start${lacksMeans(part) ? ` (${brief(error ?? '', 160)})` : ''}`;
   return status === 'done' || !error ? status : `${status} (${brief(error, 80)})`;
 }
 

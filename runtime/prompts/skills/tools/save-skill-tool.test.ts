@@ -59,6 +59,16 @@ test('a written description stays, and a made one follows the body', async () =>
   expect(descriptions).toEqual(['One', 'Two', 'Mine', 'Mine']);
 });
 
+test('whoever copies a skill with files beside it is told that they stay there', async () => {
+  const { services, ben } = await testCompany();
+  const call = toolsOf(services, ben);
+  const mend = (old: string, text: string) =>
+    call('skills.save', { name: 'whatsapp-bridge', changes: [{ old, new: text }] });
+  const shipped = services.skills.get('whatsapp-bridge', ben)!.info.path;
+  expect((await mend('like WhatsApp Web', 'as WhatsApp Web does')).text).toContain(`stay in ${shipped}: program.`);
+  expect((await mend('as WhatsApp Web does', 'like WhatsApp Web')).text).not.toContain('stay in');
+});
+
 test('carried files stay in their folder, and scripts come only when asked for', async () => {
   const [folder, outside] = [tempFolder(), tempFolder()];
   symlinkSync(outside, join(folder, 'linked'));

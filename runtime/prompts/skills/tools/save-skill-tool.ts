@@ -4,6 +4,7 @@ import { dropUndefined } from '../../../../common/columns.ts';
 import { errorText } from '../../../../common/errors.ts';
 import { is } from '../../../../common/fields/is.ts';
 import type { OpenedSkill, SkillInfo } from '../../../../common/records/skill.ts';
+import { joined } from '../../../../common/text/wording.ts';
 import { sha256Hex } from '../../../../machine/encodings.ts';
 import { skillWithWhoseWords } from '../../../memory/words/whose-text.ts';
 import type { Services } from '../../../services.ts';
@@ -19,6 +20,7 @@ import { refusedToColleagues } from '../../../visibility/colleague-turn.ts';
 import { fetchLibraryFile } from '../../library/entry-files.ts';
 import { entryVersion, type LibraryEntry } from '../../library/library-entry.ts';
 import { noteLibraryUse } from '../../library/library-uses.ts';
+import { filesBeside } from '../files-beside.ts';
 import { writeNewFile } from '../install-skill-folder.ts';
 import { isPersonsSkill, replacedSkillNeeds } from '../replaced-skill.ts';
 import { hasLinkBelow, isDocumentFile, isSafeSkillPath, mayLieBesideSkill } from '../skill-paths.ts';
@@ -27,6 +29,8 @@ import { summarizeMarkdown } from '../summarize-markdown.ts';
 
 const leftScriptsNote =
   'Scripts were left out. To take them: skills.save again with scripts: true, after reading them (library.open {id, file}).';
+const notWrittenNote =
+  'What was not written is there already, perhaps from an older version of the entry, or may not lie in a skill. I delete an old file first to take the new one.';
 
 export const saveSkillTool = defineTool({
   name: 'skills.save',
@@ -96,13 +100,16 @@ export const saveSkillTool = defineTool({
       derivedFrom: derivedFrom ? [derivedFrom] : [],
     });
     services.bus.emit('skills.changed', {});
-    const answer = { ok: true, name: saved.name, modes: saved.modes, folder: saved.path };
+    const notCopied = current && current.info.path !== saved.path ? notCopiedText(current.info) : undefined;
+    const answer = dropUndefined({ ok: true, name: saved.name, modes: saved.modes, folder: saved.path, notCopied });
     if (!entry) return answer;
 
     const read = (file: string) => fetchLibraryFile(services, entry, file);
     const { carried, sha256, leftOut } = await carryLibraryFiles(entry.files, read, saved.path, scripts);
     noteLibraryUse(services, agent.id, entry.id);
-    const note = leftOut.some(({ why }) => why === 'script') ? leftScriptsNote : undefined;
+    const isLeft = (as: string) => leftOut.some(({ why }) => why === as);
+    const note =
+      joined(' ', [isLeft('script') && leftScriptsNote, isLeft('not written') && notWrittenNote]) || undefined;
     return dropUndefined({ ...answer, derivedFrom, carried, license: entry.license, sha256, leftOut, note });
   },
 });
@@ -163,6 +170,13 @@ function currentCopy({ services: { skills }, agent }: ToolContext, name: string)
 /** Of any other, the agent makes a copy. */
 function isWrittenOver({ info }: OpenedSkill, agentId: string): boolean {
   return !info.readOnly && (info.ownerAgentId === agentId || isPersonsSkill(info));
+}
+
+function notCopiedText({ path }: SkillInfo): string | undefined {
+  const files = filesBeside(path);
+  return files
+    ? `My copy is the text alone. The files that it may speak of stay in ${path}: ${files}. I name them there by their full path, or copy them.`
+    : undefined;
 }
 
 function unknownModes({ modes }: Services, given: readonly string[] = []): string | undefined {

@@ -2,6 +2,7 @@ import { dropUndefined, eachField } from '../../../../common/columns.ts';
 import { OstrelError } from '../../../../common/errors.ts';
 import { is } from '../../../../common/fields/is.ts';
 import { effortLevels } from '../../../../common/models/effort-levels.ts';
+import { severalText } from '../../../../common/named.ts';
 import { hasEnded, type SplitPart } from '../../../../common/records/split.ts';
 import type { SplitFacts } from '../../../../common/records/split-facts.ts';
 import { brief, cutText } from '../../../../common/text/cut-text.ts';
@@ -16,7 +17,7 @@ import { errorResult } from '../../../tools/tool-result.ts';
 import { isOpenNow } from '../../is-open-now.ts';
 import { splitLimits, toOriginPrefix } from '../../split-limits.ts';
 import { toOriginNote } from '../../texts/part-answer.ts';
-import { findGroup } from '../find-group.ts';
+import { findGroup, groupToTell } from '../find-group.ts';
 import { words } from '../part-spec-fields.ts';
 import { noteToOrigin, noteToPart } from './deliver-note.ts';
 
@@ -40,7 +41,7 @@ export const splitTellTool = defineTool({
     to: is
       .field<Target>(toSchema, (params, key) => params[key] as Target)
       .about('origin (from a part), a part number, or all.'),
-    groupId: words(80).maybe().about("Default this thread's newest; a part: its own."),
+    groupId: words(80).maybe().about('Default my group at work, of which there may be several; a part: its own.'),
     text: words(2000).maybe().about('Read at its next step, or at its start.'),
     stop: is.boolean.maybe().about('true ends it; to "all" without groupId ends every group of this thread.'),
     model: words(200)
@@ -115,10 +116,15 @@ function stopEveryGroup({ text, ...settings }: TellArgs, { services, agent }: To
 
 async function tellParts({ to, groupId, ...message }: TellArgs, context: ToolContext) {
   const { services, split } = context;
-  const group = findGroup(context, groupId);
-  if (!group) {
+  const meant = groupToTell(context, groupId, to === 'all' ? undefined : Number(to));
+  if (meant.is === 'none') {
     return errorResult(groupId ? `I have no split group ${cutText(groupId, 80)}.` : 'I have no parts to talk with.');
   }
+  if (meant.is === 'several') {
+    const groups = meant.things.map(({ id, goal }) => ({ id, name: brief(goal, 80) }));
+    return errorResult(severalText(to === 'all' ? to : `#${to}`, groups));
+  }
+  const group = meant.thing;
   const others = group.splits.filter(({ id }) => id !== split?.splitId);
   const targets = to === 'all' ? others : others.filter(({ idx }) => idx === to);
   if (targets.length === 0) {

@@ -117,6 +117,7 @@ test('two secrets that had one id before the PCs met are both kept, and what was
     const values = await Promise.all(pc.secrets.list().map(({ id }) => plain(pc, id)));
     expect(values.sort()).toEqual(['office-wifi', 'train-wifi']);
     expect(await plain(pc, 'sec_wifi')).toBe('office-wifi');
+    expect(pc.secrets.list().map(({ label }) => label)).toEqual(['Wifi', `Wifi (${laptop.pcs.nameOf()})`]);
   }
   expect(isLoginAllowed(laptop, toGuests(laptop))).toBe(false);
 });

@@ -3,11 +3,13 @@ import { dropUndefined } from '../../../../common/columns.ts';
 import { OstrelError } from '../../../../common/errors.ts';
 import { asObject, asObjects, asText, type JsonObject } from '../../../../common/json.ts';
 import type { SecretKind } from '../../../../common/records/secret.ts';
+import { firstChars } from '../../../../common/text/cut-text.ts';
 import { forgetGrants } from '../../../security/lasting-grants/lasting-grants.ts';
 import { guardsPayment, isPaymentSecret } from '../../../security/secrets/secret-refusal.ts';
 import type { SecretVault } from '../../../security/secrets/secret-vault.ts';
 import { otpauthUrl, readTotpStored } from '../../../security/secrets/totp/totp-key.ts';
 import { ownCredentialIds } from '../../../security/secrets/uses-of-secrets.ts';
+import { maxLabelChars } from '../../../security/secrets/vault/filing.ts';
 import { newSecretId } from '../../../security/secrets/vault/new-secret-id.ts';
 import type { GroupRow, SecretRow } from '../../../security/secrets/vault/secret-store.ts';
 import type { Services } from '../../../services.ts';
@@ -150,12 +152,16 @@ export class SecretsKind implements OutsideKind {
 
   /** Both PCs had this id before they knew each other, each for a secret of its own. */
   async #keepOwn(key: string, incoming: JsonObject): Promise<void> {
-    const { secrets, log } = this.services;
+    const { secrets, log, pcs } = this.services;
     const { store } = secrets;
     const own = await this.read(key);
     if (!own || valuesIn(own) === valuesIn(incoming)) return;
     const copy = newSecretId(store, store.ids('secrets'), store.ids('secret_groups'), asText(own.label));
-    await saveEntry(this.services, copy, { ...own, fields: asObjects(own.fields).map(({ id: _, ...field }) => field) });
+    // Both mostly have one name and one account, and were saved on this PC today.
+    const mark = ` (${pcs.nameOf()})`;
+    const label = firstChars(asText(own.label), maxLabelChars - mark.length) + mark;
+    const fields = asObjects(own.fields).map(({ id: _, ...field }) => field);
+    await saveEntry(this.services, copy, { ...own, label, fields });
     forgetGrants(this.services, 'login', key);
     keepConnectionsOf(this.services, key, copy);
     log.info("own secret kept beside the linked device's", { id: key, copy });

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { type TestPc, twoPcs } from '../two-pcs.test-support.ts';
 
 const profileOf = ({ settings }: TestPc) => settings.get().profile;
@@ -58,6 +58,7 @@ test('words that agents learn on two PCs at the same time are all kept', async (
 test('an agent that switches paid use on in Trust AI mode does not do so for a PC in Secure mode', async () => {
   const { home, laptop, meet } = await twoPcs((_, laptop) => laptop.settings.update({ security: { mode: 'secure' } }));
   await meet();
+  const notify = vi.spyOn(laptop.notifications, 'notify');
   home.settings.update({ routing: { allowPaidFallback: true, costMode: 'best' }, security: { money: 'yes' } });
   await meet();
   expect(laptop.settings.get().routing).toMatchObject({ allowPaidFallback: false, costMode: 'best' });
@@ -66,6 +67,11 @@ test('an agent that switches paid use on in Trust AI mode does not do so for a P
   laptop.settings.update({ routing: { costMode: 'economy' } });
   await meet();
   expect(home.settings.get().routing).toMatchObject({ allowPaidFallback: true, costMode: 'economy' });
+  const told = {
+    title: 'A setting stays as it is on this PC',
+    body: expect.stringMatching(/Paid use: .* quota left[”"]\./),
+  };
+  expect(notify.mock.calls).toEqual([['this PC', expect.objectContaining(told)]]);
   laptop.settings.update({ security: { mode: 'trust' } });
   expect(laptop.settings.get().routing.allowPaidFallback).toBe(true);
 });

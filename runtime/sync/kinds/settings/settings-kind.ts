@@ -3,6 +3,7 @@ import { canonicalJson } from '../../../../common/canonical-json.ts';
 import { humanId } from '../../../../common/ids.ts';
 import { asObject, type JsonObject, ownValue } from '../../../../common/json.ts';
 import type { Settings, SettingsSection } from '../../../../common/settings/settings.ts';
+import { quoted } from '../../../../common/text/wording.ts';
 import type { Services } from '../../../services.ts';
 import { mergeSettings } from '../../../storage/settings/merge-settings.ts';
 import {
@@ -48,7 +49,10 @@ const ownersUnits = unitsAt(humanId);
 
 const mark = '\n';
 
-type Needs = Pick<Services, 'settings' | 'secrets' | 'pcs' | 'security' | 'kv' | 'numbers' | 'clock' | 'bus' | 'sync'>;
+type Needs = Pick<
+  Services,
+  'settings' | 'secrets' | 'pcs' | 'security' | 'kv' | 'numbers' | 'clock' | 'bus' | 'sync' | 'notifications'
+>;
 
 /**
  * What of settings.json is the company's or its person's, merged setting by setting. At a partner's PC, what the owner has for
@@ -178,9 +182,10 @@ export class SettingsKind implements RecordKind {
     const values = valuesOf(settings.get(), unit);
     const isStrict = this.#isStrict();
     const changes = Object.entries(wanted).filter(([name, { value }]) => !isSame(values[name] ?? null, value));
-    const open = changes.filter(
-      ([name, { value }]) => unit.holds(settingOf(name)) && !(isStrict && isLoosening(unit, name, value, values[name])),
-    );
+    const known = changes.filter(([name]) => unit.holds(settingOf(name)));
+    const open = known.filter(([name, { value }]) => !(isStrict && isLoosening(unit, name, value, values[name])));
+    const heldBefore = this.#times.held(unit.key);
+    const refused = known.filter((one) => !open.includes(one) && heldBefore[one[0]]?.at !== one[1].at);
     this.#taking = true;
     try {
       const update = (some: [string, Dated][]) => {
@@ -201,6 +206,18 @@ export class SettingsKind implements RecordKind {
       this.#taking = false;
     }
     this.#isNewsOf(unit);
+    for (const [name] of refused) this.#tellOfRefused(settingIn(unit.section, settingOf(name))?.about ?? name);
+  }
+
+  /** The person may have changed it themselves, and would take it for changed here. */
+  #tellOfRefused(about: string): void {
+    const [what = ''] = about.split(/[;:] \w+ = /);
+    this.services.notifications.notify('this PC', {
+      kind: 'important',
+      title: 'A setting stays as it is on this PC',
+      body: `It is on at another PC: ${quoted(what, 160)}. In Secure mode, this PC doesn’t follow: turn it on here, too, if you want that.`,
+      route: '#/settings',
+    });
   }
 
   /** The app or its security settings may be others by now. */

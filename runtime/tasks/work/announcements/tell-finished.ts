@@ -19,7 +19,6 @@ import { wordsOfTasks } from '../../../turns/input/words-of.ts';
 import { memberDisplayName } from '../../../visibility/member-names.ts';
 import { workReasons } from '../../wakes/wake.ts';
 import { afterWrite } from '../after-write.ts';
-import { notifyOfEnd } from '../giving/owner-change.ts';
 import { followItemTask } from '../structure/checklist-items.ts';
 import { openQuestOf, questOwnedBy } from '../structure/quest-rules.ts';
 import { closeQuestTodos, openTodosOf } from '../structure/quest-todos.ts';
@@ -28,6 +27,7 @@ import { stopTaskTurns } from '../taken/stop-task-turns.ts';
 import { questClosedPrefix, quotedTitle, titleAndId } from '../texts.ts';
 import { wakeOrNotify } from '../wake-or-notify.ts';
 import { restingNews } from './news-of-end.ts';
+import { notifyOfEnd } from './notify-of-end.ts';
 import { resultText } from './result-text.ts';
 import { tellHolder } from './tell-holder.ts';
 

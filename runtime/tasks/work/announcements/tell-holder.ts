@@ -4,8 +4,8 @@ import { assigneeOf, isOpenTask } from '../../../../common/tasks/task-state.ts';
 import type { Services } from '../../../services.ts';
 import { memberDisplayName } from '../../../visibility/member-names.ts';
 import { colleaguesNow } from '../../../visibility/turn-now.ts';
-import { notifyOfEnd } from '../giving/owner-change.ts';
 import { questClosedPrefix } from '../texts.ts';
+import { notifyOfEnd } from './notify-of-end.ts';
 
 /** Whoever has a to-do that somebody else ends or deletes (`task` as it was then): they would do it all the same. */
 export function tellHolder(services: Services, task: Task, by: string): void {

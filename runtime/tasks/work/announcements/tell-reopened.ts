@@ -10,11 +10,11 @@ import {
 import type { Services } from '../../../services.ts';
 import { wordsOfTasks } from '../../../turns/input/words-of.ts';
 import { memberDisplayName } from '../../../visibility/member-names.ts';
-import { notifyOfEnd } from '../giving/owner-change.ts';
 import { openQuestOf } from '../structure/quest-rules.ts';
 import { titleAndId } from '../texts.ts';
 import { type WorkWake, wakeOrNotify } from '../wake-or-notify.ts';
 import { restingKey } from './news-of-end.ts';
+import { notifyOfEnd } from './notify-of-end.ts';
 
 /** A task whose end was undone. `before`: as it had ended, by `endedBy`. */
 export interface Reopened {

@@ -3,7 +3,7 @@
 import { isHumanId, isPersonId, systemId } from '../../../../common/ids.ts';
 import { originChatId } from '../../../../common/origin.ts';
 import type { Task } from '../../../../common/records/task.ts';
-import { type HandOverEnd, handOverEnds, type ReturnEnd } from '../../../../common/tasks/hand-over-ends.ts';
+import { handOverEnds, type ReturnEnd } from '../../../../common/tasks/hand-over-ends.ts';
 import { assigneeOf, assignerOf, isPaused, lastMoved } from '../../../../common/tasks/task-state.ts';
 import { brief, capitalized, cutText } from '../../../../common/text/cut-text.ts';
 import { plainSnippet } from '../../../../common/text/plain-text.ts';
@@ -14,6 +14,7 @@ import type { Services } from '../../../services.ts';
 import { wordsOfTasks } from '../../../turns/input/words-of.ts';
 import { memberDisplayName } from '../../../visibility/member-names.ts';
 import { colleagueCanSeeTask } from '../../../visibility/readable-tasks.ts';
+import { notifyOfEnd } from '../announcements/notify-of-end.ts';
 import { stopTaskTurns } from '../taken/stop-task-turns.ts';
 import { quotedTitle, titleAndId } from '../texts.ts';
 import { wakeOrNotify } from '../wake-or-notify.ts';
@@ -104,21 +105,6 @@ export function tellDoneBefore(
   if (task.assigneeKind === 'agent')
     wakeOrNotify(services, holder, { reason: 'task', taskId: task.id, note: text, wokenBy: wordsOfTasks(task) });
   else notifyOfEnd(services, holder, task, 'doneBefore', former, summary);
-}
-
-export function notifyOfEnd(
-  services: Pick<Services, 'db' | 'bus' | 'agents' | 'wakes' | 'notifications'>,
-  personId: string,
-  /** Without an id when it is gone. */
-  task: Pick<Task, 'title'> & { id?: string },
-  end: HandOverEnd,
-  by: string,
-  reason = '',
-): void {
-  const { notice: kind, title, listed } = handOverEnds[end];
-  const place = task.id ? { taskId: task.id } : { route: '#/tasks' };
-  const about = { title: title(cutText(task.title, 80), by), body: plainSnippet(reason, 160), ...place };
-  wakeOrNotify(services, personId, listed ? { kind, ...about } : { kind, ...about, unlisted: true });
 }
 
 /** A search finds no other agent's notes, so whoever takes over from an archived one is told where they lie. */

@@ -38,6 +38,20 @@ export function hideInCopy(services: Services, agentId: string, thread: string, 
   return report.hidden;
 }
 
+/** What of the pick names nothing in the thread that is copied for a part, and so hides nothing there. */
+export function unknownItems(
+  services: Services,
+  agentId: string,
+  thread: string,
+  { hide = [], hideBefore, keep = [] }: HidePick,
+): string[] {
+  const view = new FoldView(services, agentId, thread, { copy: true });
+  return [...hide, ...(hideBefore ? [hideBefore] : []), ...keep].flatMap((value) => {
+    const item = view.resolve(value);
+    return typeof item === 'string' ? `${value} (${item})` : [];
+  });
+}
+
 function hideOlder(view: FoldView, value: string, keep: readonly string[], report: FoldReport): void {
   const border = view.resolve(value);
   if (typeof border === 'string') {

@@ -1,4 +1,5 @@
 import { useState } from 'preact/hooks';
+import { closedDoor } from '../../../../../common/devices/direct-links.ts';
 import type { PhoneTraffic, RelayState } from '../../../../../common/devices/relay-state.ts';
 import { normalizeRelayUrl } from '../../../../../common/devices/relay-url.ts';
 import { byteSizeText } from '../../../../../common/sizes.ts';
@@ -14,7 +15,7 @@ import { SettingsRow } from '../../../controls/layout/settings-row.tsx';
 import { runOrNotify } from '../../../controls/notices/toasts.ts';
 import { runTimeLabel, shortTime } from '../../../controls/time-texts.ts';
 import { useNow } from '../../../controls/use-now.ts';
-import { usePairing, useRelay } from '../../../data/devices.ts';
+import { deviceList, usePairing, useRelay } from '../../../data/devices.ts';
 import { systemInfo } from '../../../data/load/store-state.ts';
 import { settingsValue, updateSettings } from '../../../data/settings.ts';
 import { hostedShell } from '../../../foundation/hosts.ts';
@@ -33,13 +34,21 @@ export function ConnectionSection() {
   const devices = settingsValue.value?.devices;
   const noWakeHelper = systemInfo.value?.noWakeHelper;
   const address = devices?.relay ?? '';
+  const self = deviceList.use().find((device) => device.self);
+  const closed = devices && self && closedDoor(devices.peer, self.addresses);
   const openToNetwork = settingsValue.value?.pwa.enabled === true && settingsValue.value.pwa.bind === 'lan';
   return (
     <SettingsGroup id="settings-connection" title="Connection" hint={encryptionNote(relay ?? {}, openToNetwork)}>
+      {closed && (
+        <SettingsRow label="Direct links" hint={closedHint(closed)}>
+          <Button onClick={() => saveSettings({ devices: { peer: 'lan' } })}>Allow in this network</Button>
+        </SettingsRow>
+      )}
       <SwitchRow
         label={settingLabel('devices.findable')}
         hint="Devices that enter a code may ask here; a person accepts each one"
         checked={pairing?.self.findable ?? devices?.findable ?? true}
+        disabled={closed === 'off'}
         onChange={(findable) => saveSettings({ devices: { findable } })}
       />
       <SwitchRow
@@ -90,6 +99,12 @@ function SwitchRow({ label, hint, checked, disabled = false, onChange }: SwitchR
       <Switch label={label} checked={checked} disabled={disabled || !settingsValue.value} onChange={onChange} />
     </SettingsRow>
   );
+}
+
+function closedHint(closed: ReturnType<typeof closedDoor>): string {
+  return closed === 'off'
+    ? pcText('Off: nothing new joins at this PC, and your other devices link with it only when it reaches them')
+    : pcText('Only over Tailscale, where this PC has no address: start Tailscale, or allow this network');
 }
 
 async function saveAddress(text: string): Promise<void> {

@@ -1,3 +1,4 @@
+import { sharedName } from '../../../../../common/devices/crossings.ts';
 import type { DeviceView } from '../../../../../common/records/device.ts';
 import { countOf } from '../../../../../common/text/cut-text.ts';
 import { listText } from '../../../../../common/text/present-texts.ts';
@@ -44,7 +45,8 @@ export function deviceHint(device: DeviceView, { person, onThisPc = '', version,
     );
   }
   const parts = [...statusParts(device, { person, onThisPc, now }), device.commOnly && 'Communication only', version];
-  return [...parts, formerText(device, now), linkText(device, now), lagText(device)].filter(Boolean).join(' · ');
+  const more = [formerText(device, now), linkText(device, now), lagText(device), untakenText(device)];
+  return [...parts, ...more].filter(Boolean).join(' · ');
 }
 
 /** A stolen PC may have swapped names with another. */
@@ -94,6 +96,11 @@ function statusParts(device: DeviceView, { person, onThisPc, now }: HintFacts): 
 
 function lagText({ behind }: DeviceView): string | undefined {
   return behind ? `Up to ${countOf(behind, 'change')} behind` : undefined;
+}
+
+function untakenText({ untaken = [] }: DeviceView): string | undefined {
+  const words = untaken.map((kind) => sharedName(kind) ?? 'other changes');
+  return words.length > 0 ? `Some changes can’t get there yet: ${listText([...new Set(words)])}` : undefined;
 }
 
 function linkText({ status, link }: DeviceView, now: number): string | undefined {

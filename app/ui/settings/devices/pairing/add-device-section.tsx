@@ -15,6 +15,7 @@ import { confirmDialog } from '../../../controls/layers/ask.ts';
 import { SettingsGroup } from '../../../controls/layout/group.tsx';
 import { SettingsRow } from '../../../controls/layout/settings-row.tsx';
 import { pairingState, useRelay } from '../../../data/devices.ts';
+import { settingsValue } from '../../../data/settings.ts';
 import { workState } from '../../../data/work-state.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import { canCall } from '../../../foundation/link/session.ts';
@@ -96,7 +97,7 @@ function CompanyIdRows({ self, place = '', relay }: CompanyIdRowsProps) {
   const [busy, run] = useBusyAction();
   const hints: Record<Which, string> = {
     companyId: !self.findable
-      ? 'This device takes no join requests (settings.json devices.findable)'
+      ? `This device takes no join requests (${settingsValue.value?.devices.peer === 'off' ? 'its direct links are off' : 'settings.json devices.findable'})`
       : presentTexts([
           'Colleagues enter it on their devices to join the company',
           self.ceo ? reachText(relay) : 'a PC of the company’s owner lets them in',

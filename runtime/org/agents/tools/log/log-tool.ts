@@ -7,7 +7,7 @@ import { meantBy, severalText } from '../../../../../common/named.ts';
 import { endsPortion } from '../../../../../common/portion.ts';
 import type { Agent } from '../../../../../common/records/agent.ts';
 import type { Run, RunItem } from '../../../../../common/records/run.ts';
-import { countOf } from '../../../../../common/text/cut-text.ts';
+import { spentText } from '../../../../../common/records/spend-entry.ts';
 import { asLines } from '../../../../../common/text/wording.ts';
 import { addDays, localDate, localInstant } from '../../../../../common/time/local-time.ts';
 import { parseWhen } from '../../../../../common/time/parse-when.ts';
@@ -125,11 +125,7 @@ function spentLine(services: Services, { id, name }: { id: string; name: string 
     (['yesterday', 'today'] as const)
       .map((day, index) => {
         const within = { agentId, since: midnight(index - 1), until: midnight(index) };
-        const sums = services.spend.totals(within).onThisPc;
-        const unpriced = services.runs.unpriced(within).onThisPc;
-        const amounts = sums.map(({ currency, amount }) => `${amount.toFixed(2)} ${currency}`);
-        if (unpriced > 0) amounts.push(`${countOf(unpriced, 'turn')} at an unknown price`);
-        return `${amounts.join(' + ') || 'nothing'} ${day}`;
+        return `${spentText(services.spend.totals(within).onThisPc) || 'nothing'} ${day}`;
       })
       .join(', ');
   return `Spent on this PC by ${name}: ${spent(id)}. By all agents together: ${spent()}.`;

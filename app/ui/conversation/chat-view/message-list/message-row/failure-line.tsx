@@ -1,4 +1,5 @@
 import { isPersonTextLine } from '../../../../../../common/chats/line-rules.ts';
+import { hintFor } from '../../../../../../common/chats/members.ts';
 import { textOrUndefined } from '../../../../../../common/columns.ts';
 import { Button } from '../../../../controls/button.tsx';
 import { useBusyAction } from '../../../../controls/hooks/use-busy-action.ts';
@@ -80,5 +81,5 @@ function newlyPicked({ authorId, conversationId, seq, meta }: Line): string | un
   // A bigger one is picked for the agent.
   const isTooSmall = inChat !== 'auto' && inChat === meta.modelContextRejected;
   const now = isTooSmall ? (textOrUndefined(activeAgentsById.value.get(authorId)?.modelPolicy?.pin) ?? inChat) : inChat;
-  return now === (asked.meta.modelHint?.modelId ?? 'auto') ? undefined : now;
+  return now === (hintFor(asked.meta.modelHint, authorId)?.modelId ?? 'auto') ? undefined : now;
 }

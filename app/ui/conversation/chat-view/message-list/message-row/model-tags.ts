@@ -1,5 +1,5 @@
 import { isPersonTextLine } from '../../../../../../common/chats/line-rules.ts';
-import { addressedAgents } from '../../../../../../common/chats/members.ts';
+import { addressedAgents, hintFor } from '../../../../../../common/chats/members.ts';
 import type { Member } from '../../../../../../common/records/conversation.ts';
 import type { ModelHint } from '../../../../../../common/records/message.ts';
 import { effortLabel } from '../../../../controls/value-texts.ts';
@@ -18,7 +18,9 @@ export function pickedModelTag(hint: ModelHint | undefined, nameOf: NameOf): Mod
   if (!name) return undefined;
   const label = `Picked: ${name}`;
   const effort = hint?.effort ? ` · ${effortLabel(hint.effort)}` : '';
-  return { label, title: `${label}${effort} – only this model answers, unless you allow another` };
+  // Each of several agents may have its own.
+  const only = hint?.others ? '' : ' – only this model answers, unless you allow another';
+  return { label, title: `${label}${effort}${only}` };
 }
 
 export function answeredByTag(
@@ -43,7 +45,7 @@ export function hintsByAnswer(lines: readonly Line[], members: readonly Member[]
       hint = line.meta.modelHint;
       answering = hint ? addressedAgents(line, members) : [];
     } else if (hint && answering.includes(line.authorId) && line.kind !== 'status' && !line.silent && line.meta.model) {
-      hints.set(line.id, hint);
+      hints.set(line.id, hintFor(hint, line.authorId) ?? hint);
       hint = undefined;
     }
   }
