@@ -26,13 +26,17 @@ async function bookingCompany() {
 }
 
 /** Ben has asked in his 1:1 whether to book, and the owner has said yes. */
-async function benMayBook(answerIn: 'button' | 'words') {
+async function benMayBook(
+  answerIn: 'button' | 'words',
+  before?: (todoId: string, company: Awaited<ReturnType<typeof bookingCompany>>) => unknown,
+) {
   const company = await bookingCompany();
   const { services, tasks, chat, say, next, ben } = company;
   const room = chat([ben]);
   const ask = '```ui\n{"type":"approve","title":"Book the train?","todo":true}\n```';
   ingestBlockTodos(services, say(room, ask, { authorId: ben, deliver: false }));
   const [todo] = tasks.todos();
+  before?.(todo!.id, company);
   if (answerIn === 'button') tasks.answer({ taskId: todo!.id, answer: { approved: true }, by: humanId });
   else say(room, 'Yes, book it');
   const line = services.chats.messages(room).at(-1)!;
@@ -282,6 +286,21 @@ test('what is taken back on one PC reaches the agent, the work and the permissio
   expect([...told.mock.calls, ...changed.mock.calls]).not.toEqual([]);
   expect(cut).toHaveBeenCalledWith('run_2', expect.objectContaining({ kind: 'taskWaits' }));
   expect([home.security.current().commands, home.tasks.require(print).status]).toEqual(['ask', 'waiting']);
+});
+
+test('an edited answer is told to whoever has begun work that had waited for it', async () => {
+  const { services, tasks, line, todo, start, ida } = await benMayBook('words', (id, { tasks, ida }) =>
+    tasks.create({ title: 'Pack the bags', createdBy: humanId, assigneeId: ida, dependsOn: [id] }),
+  );
+  const turns = [await start(), await start()];
+  const packing = turns.find(({ agentId }) => agentId === ida)!;
+  expect(packing.text).toContain('Yes, book it');
+  services.chats.edit(line.id, 'No, walk', humanId);
+  await settled();
+  expect(tasks.require(todo.id).status).toBe('done');
+  const step = await packing.callTool('shop.look', { what: 'bags' }, 'call_1');
+  expect(resultText(step)).toContain('changed the answer to the question "Book the train?"');
+  expect(resultText(step)).toContain('No, walk');
 });
 
 test('an answer that is edited on one PC is told to the agent that went by it on another', async () => {

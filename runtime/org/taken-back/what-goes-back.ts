@@ -2,7 +2,13 @@ import type { Person } from '../../../common/records/person.ts';
 import type { Task } from '../../../common/records/task.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
-import { type AnswerBack, type Reworded, removeAnswerLine, tellAnswerBack } from '../../tasks/asks/take-answer-back.ts';
+import {
+  type AnswerBack,
+  type Reworded,
+  removeAnswerLine,
+  tellAnswerBack,
+  tellReleased,
+} from '../../tasks/asks/take-answer-back.ts';
 import { type Reopened, tellAgentsReopened, tellPeopleReopened } from '../../tasks/work/announcements/tell-reopened.ts';
 import { waitAgain } from '../../tasks/work/structure/release-dependents.ts';
 import { bringAgentsHome, endWorkWith } from '../people/end-work-with.ts';
@@ -72,7 +78,7 @@ const whatGoesBack: { readonly [Kind in keyof TakenBack]: Readonly<Record<Reache
   words: {
     woken: tellAnswerBack,
     letIn: 'never',
-    released: 'goes on',
+    released: tellReleased,
     told: 'goes on',
     shown: 'never',
   },

@@ -1,14 +1,17 @@
 import { isHumanId, systemId } from '../../../common/ids.ts';
 import type { Message } from '../../../common/records/message.ts';
 import type { Task } from '../../../common/records/task.ts';
-import { isClosedStatus, rootTaskId } from '../../../common/tasks/task-state.ts';
+import { agentOwnerOf, isClosedStatus, rootTaskId } from '../../../common/tasks/task-state.ts';
 import { capitalized } from '../../../common/text/cut-text.ts';
 import { unreadTest } from '../../org/agent-texts/unread.ts';
 import { chatCoalesceKey } from '../../org/delivery/wake-keys.ts';
 import type { Services } from '../../services.ts';
+import { wordsOfTasks } from '../../turns/input/words-of.ts';
 import { isLiveAgentId } from '../../visibility/member-ids.ts';
 import { memberDisplayName } from '../../visibility/member-names.ts';
-import { quotedTitle } from '../work/texts.ts';
+import { resultText } from '../work/announcements/result-text.ts';
+import { quotedTitle, titleAndId } from '../work/texts.ts';
+import { type WorkWake, wakeOrNotify } from '../work/wake-or-notify.ts';
 import { blockKeyOf } from './block-todo.ts';
 import { askerOf, waitingForAnswer, wordsOfAnswer, workOfAsk } from './post-answer.ts';
 
@@ -80,6 +83,28 @@ function tellOne(services: Services, back: AnswerBack | Reworded, agentId: strin
     : wakes.cancelKey(agentId, answerKey(before)) && now === undefined;
   // A to-do that repeats comes again anyway.
   if (!isUnheard && isClosedStatus(before.status)) wake();
+}
+
+/** Agents whose work had waited for an answer have begun it by what that said. */
+export function tellReleased(services: Services, { before, by }: Reworded): void {
+  const { tasks, turns, chats, db } = services;
+  const todo = tasks.require(before.id);
+  const message = before.messageId ? chats.message(before.messageId) : undefined;
+  const told = waitingForAnswer(services, { message, task: before });
+  for (const taskId of tasks.repo.releasedBy(todo.id)) {
+    const work = tasks.require(taskId);
+    const agentId = agentOwnerOf(work);
+    if (!agentId || told.includes(agentId)) continue;
+    const what = `the answer to the question ${quotedTitle(todo, 120)}, for which ${titleAndId(work, 80)} had waited`;
+    const note = `${capitalized(memberDisplayName(services, by))} changed ${what}. It says now: ${resultText(services, todo, 400)}\nI go by that, and put right what I did by the former one, or say what I can't.`;
+    const news: WorkWake = { reason: 'task', taskId, note, wokenBy: wordsOfTasks(todo, work) };
+    const wake = () => !isClosedStatus(tasks.repo.get(taskId)?.status) && wakeOrNotify(services, agentId, news);
+    const atWork = turns.activity().filter((turn) => turn.agentId === agentId && turn.taskId === taskId);
+    if (atWork.length === 0) wake();
+    db.afterCommit(() => {
+      for (const { runId } of atWork) turns.tellFirst(runId, note, wake);
+    });
+  }
 }
 
 /** The line that the answer made goes with it. What a person wrote into the chat by themselves stays. */
