@@ -34,7 +34,10 @@ test('a PC that lost its key gets its passwords and agents back when it joins th
   await laptop.call('agents.create', { name: 'Ida' });
   await expect.poll(async () => (await home.call('agents.list')).length, wait).toBe(3);
   await expect.poll(async () => (await laptop.call('agents.list')).length, wait).toBe(3);
+  const [manager] = await home.call('agents.list');
+  const homes = (await home.call('devices.list')).map(({ id }) => id);
   await home.stop();
+  home.withData((db) => db.run('UPDATE agents SET homes = ? WHERE id = ?', [JSON.stringify(homes), manager!.id]));
   await laptop.call('agents.update', { id: ben, patch: { deviceId: null } });
   home.withData(forgetLostIdentity);
   rmSync(runtimeKeyFile(home.data));
@@ -51,4 +54,7 @@ test('a PC that lost its key gets its passwords and agents back when it joins th
     (await pc.call('agents.list')).flatMap(({ name, deviceId }) => (deviceId ? [] : name)).sort();
   await expect.poll(() => agentsOf(laptop), wait).toEqual(['Ben', 'Ida']);
   await expect.poll(() => agentsOf(again), wait).toEqual(['Manager']);
+  const atHome = async () => (await laptop.call('agents.list')).find(({ id }) => id === manager?.id)?.homes;
+  const pcs = (await again.call('devices.list')).filter(({ status }) => status === 'online');
+  await expect.poll(async () => (await atHome())?.toSorted()).toEqual(pcs.map(({ id }) => id).sort());
 }, 120_000);

@@ -1,4 +1,5 @@
 import { linkRole } from '../../../common/devices/link-role.ts';
+import { asObject, asText } from '../../../common/json.ts';
 import { systemClock } from '../../../common/time/clock.ts';
 import { deviceIdentityPlace, replacedIdentitiesPlace } from '../../devices/device-identity.ts';
 import { keyWasLost, type LostKey } from '../../devices/lost-key.ts';
@@ -26,10 +27,11 @@ export function forgetLostIdentity(db: Database): void {
       // A copy has no key either, and the PC that it comes from may go on with its agents.
       agentsStay: roles.has('ceo') && isKnownMachine(kv),
     };
+    const formerId = asText(asObject(kv.get(...deviceIdentityPlace)).deviceId);
     const here = 'device_id IS NULL OR device_id IN (SELECT id FROM devices WHERE self = 1)';
     const agentIds = db.all(`SELECT id FROM agents WHERE ${here}`).map(({ id }) => String(id));
     forgetIdentity(db);
-    if (lost.agentsStay) noteStaying(db, agentIds, now);
+    if (lost.agentsStay) noteStaying(db, { agentIds, formerId }, now);
     kv.delete(...movedHere);
     kv.set(...replacedIdentitiesPlace, replaced, now);
     kv.set(...keyWasLost, lost, now);

@@ -22,9 +22,15 @@ export function noteOtherPcsRecords(db: Database, now: number): void {
   new KvStore(db).set(...place, otherPcs, now);
 }
 
+interface Staying {
+  agentIds: readonly string[];
+  /** The id that this PC had. */
+  formerId: string;
+}
+
 /** For agents that worked on this PC and go on there, though the others know it as another device now. */
-export function noteStaying(db: Database, agentIds: readonly string[], now: number): void {
-  new KvStore(db).set(...stayingPlace, agentIds, now);
+export function noteStaying(db: Database, staying: Staying, now: number): void {
+  new KvStore(db).set(...stayingPlace, staying, now);
 }
 
 /**
@@ -46,15 +52,18 @@ export function askForLostRecords(records: SyncRecords): Promise<void> | undefin
  * What was edited here since the restore stays an edit. Where the agents work is older than whatever others say of it. One that
  * stays goes along with its PC, unless another one has taken it over since.
  */
-function forgetPlaces({ units, services: { db, clock } }: SyncRecords): void {
+function forgetPlaces({ units, services: { db, clock, pcs } }: SyncRecords): void {
   const kv = new KvStore(db);
   const placePart = RowParts.of('agents')?.nameOf('device_id') ?? 'device_id';
-  const staying = new Set(kv.get<string[]>(...stayingPlace));
+  const { agentIds = [], formerId = '' } = kv.get<Staying>(...stayingPlace) ?? {};
+  const selfId = pcs.self()?.id ?? formerId;
   const ids = db.all('SELECT id FROM agents').map(({ id }) => String(id));
   db.tx(() => {
     for (const id of ids) {
       const times = kv.get<Times>(partTimes, `agents/${id}`) ?? { [others]: units.get('agents', id)?.at ?? 0 };
-      const placedAt = staying.has(id) ? Math.max(0, timeOf(times, placePart)) + editStep : 0;
+      const stays = agentIds.includes(id);
+      if (stays) db.run('UPDATE agents SET homes = replace(homes, ?, ?) WHERE id = ?', [formerId, selfId, id]);
+      const placedAt = stays ? Math.max(0, timeOf(times, placePart)) + editStep : 0;
       kv.set(partTimes, `agents/${id}`, { ...times, [placePart]: placedAt }, clock.now());
     }
     units.drop('agents', ids);
