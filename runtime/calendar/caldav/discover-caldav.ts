@@ -154,7 +154,9 @@ export async function listCalendars(client: CalDavClient, home: URL): Promise<Da
 
 async function find(client: CalDavClient, url: string, depth: '0' | '1', body: string): Promise<Found | undefined> {
   const answer = await client.send('PROPFIND', url, { depth, body });
-  if (answer.status === 401 || answer.status === 403) throw davError(answer.status, 'The account');
+  // A server that is down says nothing of the account, not even that there is none.
+  if (answer.status === 401 || answer.status === 403 || answer.status >= 500)
+    throw davError(answer.status, 'The account');
   return answer.status === 207 ? { url: answer.url, responses: await readMultistatus(answer.text) } : undefined;
 }
 
