@@ -31,8 +31,8 @@ export async function importCompany(): Promise<void> {
   const path = await pickFolder('import');
   if (!path) return;
   const done = await runOrNotify(() => rpc.call('companies.import', { path }), 'Could not import the company');
-  if (!done) return;
-  showToast({ title: 'Company imported', body: 'It opens in a window of its own' });
+  if (done) showToast({ title: 'Company imported', body: 'It opens in a window of its own' });
+  // One that did not open is there all the same.
   await reloadCompanies();
 }
 

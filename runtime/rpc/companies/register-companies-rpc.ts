@@ -130,7 +130,11 @@ const importCompany: Handler<'companies.import'> = async ({ path }, { services }
     throw error;
   }
   log.info('company import staged', { id, from });
-  await host.openCompany({ id });
+  await host.openCompany({ id }).catch((cause) => {
+    const text =
+      'The company is on this PC now, but it did not open. Open it in the profile menu: imported again, it would be there twice.';
+    throw new OstrelError('unavailable', text, { cause });
+  });
   return { ok: true, id };
 };
 
