@@ -101,12 +101,12 @@ const exportCompany: Handler<'companies.export'> = async ({ id, dir }, { service
   if (isScript(scope)) await askHere(services, dir, signal);
   const folder = freePath(dir, `${folderName(name)} ${dateStamp(services.clock.now())}`, { isFolder: true });
   const byAgent = scope.kind === 'owner' && !scope.person;
-  let secrets = 0;
+  let [secrets, secretsLeft] = [0, 0];
   const backup = await extras.portability.backup(folder, async (path) => {
-    const { count } = await exportSecrets(services, { file: join(path, 'secrets.csv'), byAgent });
-    secrets = count;
+    const { count, skipped } = await exportSecrets(services, { file: join(path, 'secrets.csv'), byAgent });
+    [secrets, secretsLeft] = [count, skipped];
   });
-  return { ...backup, secrets };
+  return { ...backup, secrets, ...(secretsLeft > 0 && { secretsLeft }) };
 };
 
 const importCompany: Handler<'companies.import'> = async ({ path }, { services }) => {
