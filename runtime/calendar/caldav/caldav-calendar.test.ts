@@ -20,6 +20,7 @@ const list = (name: string, kind: string, prop = '') =>
   );
 const only = (kind: string) =>
   `<supported-calendar-component-set><comp name='${kind}'/></supported-calendar-component-set>`;
+const busyOnly = '<current-user-privilege-set><privilege><read-free-busy/></privilege></current-user-privilege-set>';
 const readable = '<current-user-privilege-set><privilege><read/></privilege></current-user-privilege-set>';
 
 const event =
@@ -33,6 +34,7 @@ const answers: Record<string, string> = {
   '/home/': [
     list('inbox', 'schedule-inbox'),
     list('tasks', 'calendar', only('VTODO')),
+    list('boss', 'calendar', busyOnly),
     list('team', 'calendar', readable),
     list('mine', 'calendar', only('vevent')),
     list('personal', 'calendar'),

@@ -168,7 +168,7 @@ export function pathOf({ pathname, search }: URL): string {
   return pathname + search;
 }
 
-/** Scheduling boxes and lists of tasks are none. */
+/** Scheduling boxes and lists of tasks are none, nor is one of which the account may know only when it is busy. */
 function calendarOf({ href, prop }: DavResponse, base: string, origin: string): DavCalendar | undefined {
   const url = davUrl(href, base);
   const kinds = xmlChild(prop, 'supported-calendar-component-set')?.kids ?? [];
@@ -177,9 +177,10 @@ function calendarOf({ href, prop }: DavResponse, base: string, origin: string): 
   if (!url || url.origin !== origin || !holdsEvents || !xmlChild(xmlChild(prop, 'resourcetype'), 'calendar')) {
     return undefined;
   }
-  const rights = xmlChild(prop, 'current-user-privilege-set');
-  const writable =
-    !rights || rights.kids.some(({ kids }) => kids.some(({ name }) => /^(write|write-content|all)$/.test(name)));
+  const rights = xmlChild(prop, 'current-user-privilege-set')?.kids.flatMap(({ kids }) => kids.map(({ name }) => name));
+  const writable = !rights || rights.some((name) => /^(write|write-content|all)$/.test(name));
+  // Asked for its appointments, the server would refuse, as if the password were wrong.
+  if (!writable && rights.includes('read-free-busy') && !rights.includes('read')) return undefined;
   return { path: pathOf(url), name: xmlText(prop, 'displayname') ?? '', writable };
 }
 
