@@ -22,8 +22,8 @@ const noWords = 'Answered';
 export function rewordAnswer(services: Services, line: Message, isNews: boolean): void {
   const { db, tasks } = services;
   const before = new TasksRepo(db).answeredIn(line.id);
-  // The company's to-do has its answer from there.
-  if (!before || before.ofCompany) return;
+  // What is the company's has its answer from there.
+  if (!before || tasks.get(before.id)?.ofCompany) return;
   const text = line.body.trim();
   const words = { summary: summaryLine(text) || noWords, answer: { text } };
   tasks.emit(tasks.mutate(before.id, (task) => setWords(task, line.id, words)));
