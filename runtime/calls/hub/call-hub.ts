@@ -401,9 +401,16 @@ export class CallHub {
 
   /** The free voice reads it in the chat. */
   #greet(call: LiveCall, { transport }: CallVoice): void {
-    const { opening } = call;
-    call.opening = undefined;
-    if (opening && transport !== 'device-speech') call.speakingOrder.say(call.state.lead, opening);
+    const openings = call.openings.splice(0);
+    if (transport !== 'device-speech') this.greet(call, openings);
+  }
+
+  /** The voice says it for all of them, and whose words those of the others are. */
+  greet(call: LiveCall, openings: LiveCall['openings']): void {
+    for (const [index, { by, say }] of openings.entries()) {
+      const text = index === 0 ? say : `${this.needs.team.nameOf(by)} is in the call, too: ${say}`;
+      call.speakingOrder.say(call.state.lead, text);
+    }
   }
 
   #ear(call: LiveCall): VoiceSession | undefined {

@@ -48,8 +48,8 @@ export class LiveCall {
   readonly lines: LineInCall[] = [];
   /** The sentence that the person says now held a stop word. */
   stopWord = false;
-  /** What the agent that rang says first. It waits for a voice. */
-  opening?: string;
+  /** What the agents that rang say first. It waits for a voice. */
+  openings: { by: string; say: string }[] = [];
   /** Until the person says something else, nobody new is asked to speak. */
   isSilenced = false;
 

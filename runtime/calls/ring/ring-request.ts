@@ -94,7 +94,7 @@ export async function ringPerson(services: Services, wanted: RingWanted): Promis
       keepWaiting(services, wanted);
       return result('queued', note, callId);
     }
-    return rings.joinRing(callId, agentId) ? result('joined-ring') : ringPerson(services, wanted);
+    return rings.joinRing(callId, wanted) ? result('joined-ring') : ringPerson(services, wanted);
   }
   if (plan.outcome === 'queued') {
     keepWaiting(services, wanted);

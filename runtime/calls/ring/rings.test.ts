@@ -3,7 +3,7 @@ import { hourMs, secondMs } from '../../../common/time/durations.ts';
 import { addColleague } from '../../../tests/support/colleague.ts';
 import { testDevice } from '../../../tests/support/numbered-pc.ts';
 import { twoOpenPcs } from '../../sync/kinds/tables/two-open-pcs.test-support.ts';
-import { ownersWords } from '../../visibility/whose-words.ts';
+import { ownersWords, wordsFor } from '../../visibility/whose-words.ts';
 import { Calls } from '../calls.ts';
 import { callingCompany, callsOn, connection, inCall } from '../log/calls.test-support.ts';
 import { ringPerson } from './ring-request.ts';
@@ -67,12 +67,13 @@ test('an agent that is taken away rings nobody any more, a partner neither, and 
     rings.ring({ whose: ownersWords, conversationId, agentId, why: 'Lunch', person });
   const stateOf = ({ callId }: { callId: string }) => services.calls.log.row(conversationId, callId).state;
   const [anns, own] = [await ring(ben, ann), await ring(mara)];
-  rings.joinRing(own.callId, ben);
+  const bens = { whose: ownersWords, agentId: ben, why: 'Cake' };
+  rings.joinRing(own.callId, bens);
   services.chats.setMembers(conversationId, { remove: [ben] }, 'human');
   expect([stateOf(anns), stateOf(own), rings.ringing()?.agents]).toEqual(['missed', 'ringing', [mara]]);
 
   services.chats.setMembers(conversationId, { add: [ben] }, 'human');
-  rings.joinRing(own.callId, ben);
+  rings.joinRing(own.callId, bens);
   takeWakes(ben);
   services.agents.archive(mara);
   expect([stateOf(own), rings.ringing()]).toEqual(['missed', undefined]);
@@ -81,14 +82,41 @@ test('an agent that is taken away rings nobody any more, a partner neither, and 
 
 test('two ring together, a third waits, and the one that is declined hears where', async () => {
   const { rings, chatId, mara, ben, ida, takeWakes, services } = await ringingCompany();
-  const { callId } = await rings.ring({ whose: ownersWords, conversationId: chatId, agentId: mara, why: 'Lunch' });
-  expect([rings.joinRing(callId, ben), rings.ringing()?.agents]).toEqual([true, [mara, ben]]);
+  const wanted = { whose: ownersWords, why: 'Lunch' };
+  const { callId } = await rings.ring({ ...wanted, conversationId: chatId, agentId: mara });
+  expect([rings.joinRing(callId, { ...wanted, agentId: ben }), rings.ringing()?.agents]).toEqual([true, [mara, ben]]);
   await ringPerson(services, { whose: ownersWords, ...asked, conversationId: chatId, agentId: ida });
 
   rings.decline(callId, { name: 'the phone' });
   await vi.waitFor(() => expect(rings.ringing()).toBeDefined());
   expect(takeWakes(mara)).toMatchObject([{ note: expect.stringMatching(/^The person declined .* on the phone\./) }]);
-  expect([rings.ringing()?.agents, rings.joinRing(callId, ida)]).toEqual([[ida], false]);
+  expect([rings.ringing()?.agents, rings.joinRing(callId, { ...wanted, agentId: ida })]).toEqual([[ida], false]);
+});
+
+test('who rings along says what for: while it rings, once somebody answers, and again when nobody does', async () => {
+  const { rings, calls, chatId, mara, ben, seat, services, timers, takeWakes } = await ringingCompany();
+  services.chats.setMembers(chatId, { add: [ben] }, 'human');
+  const ring = async () => {
+    await ringPerson(services, { whose: ownersWords, ...asked, conversationId: chatId, agentId: mara });
+    const bens = { whose: wordsFor(['app:post']), ...asked, why: 'The "roof"', say: 'It burns.' };
+    await ringPerson(services, { ...bens, conversationId: chatId, agentId: ben });
+    return rings.live()[0]!;
+  };
+  expect(await ring()).toMatchObject({ why: 'The van', also: ['Ben (The "roof")'] });
+  await timers.pass(45 * secondMs);
+  expect([
+    takeWakes(mara, 'Nobody picked up my call about "The van"'),
+    takeWakes(ben, `Nobody picked up my call about "The 'roof'"`),
+  ]).toMatchObject([[{}], [{ wokenBy: wordsFor(['app:post']) }]]);
+
+  const { callId } = await ring();
+  calls.attach(chatId, callId, seat('pc'), { signal });
+  rings.answered(chatId, callId);
+  const said = services.chats.messages(chatId).slice(-2);
+  expect(said).toMatchObject([
+    { body: 'The van' },
+    { authorId: ben, body: 'It burns.', meta: { behind: ['app:post'] } },
+  ]);
 });
 
 test('a partner, too, is rung once by two agents, and a third waits', async () => {
@@ -161,7 +189,7 @@ test('an answered ring runs on as a call, and stops ringing', async () => {
     say: 'Hungry?',
   });
   calls.attach(chatId, callId, seat('phone'), { signal });
-  expect(rings.answered(chatId, callId)).toEqual({ say: 'Hungry?', by: mara });
+  expect(rings.answered(chatId, callId)).toMatchObject([{ say: 'Hungry?', by: mara }]);
   await timers.pass(60 * secondMs);
 
   expect([inCall(calls.row(chatId, callId).record), told, ends(), takeWakes(mara)]).toEqual([

@@ -20,8 +20,9 @@ import { calledIntoCall, listedCall, ringOf } from './listed-call.ts';
 import { MissedRings } from './missed-rings.ts';
 import { alertHere, alertInPages, ringerName, ringNotice, ringOver } from './ring-alerts.ts';
 import { clearRing, personsTargets, ringBody, ringTag } from './ring-push.ts';
+import { openingsOf, ringReasons } from './ring-reasons.ts';
 import { ringWaiting } from './ring-request.ts';
-import { postRing, type RingRequest, ringPhones } from './start-ring.ts';
+import { postRing, type Ringer, type RingRequest, ringPhones, ringReason } from './start-ring.ts';
 
 const followedMs = 2 * hourMs;
 /** What ended longer ago is no news, such as after a long sleep. */
@@ -118,7 +119,8 @@ export class Rings {
   }
 
   /** The agent rings along. False when the ring is over. */
-  joinRing(callId: string, agentId: string): boolean {
+  joinRing(callId: string, ringer: Ringer): boolean {
+    const { agentId } = ringer;
     const ringing = () => this.#allRinging().find(({ record }) => record.id === callId);
     const found = ringing();
     if (!found) return false;
@@ -126,7 +128,12 @@ export class Rings {
       const { ring, agents = [] } = record;
       if (!ring || ring.by === agentId || ring.also?.includes(agentId)) return record;
       const also = [...(ring.also ?? []), agentId];
-      return { ...record, ring: { ...ring, also }, agents: [...agents.filter((id) => id !== agentId), agentId] };
+      const alsoFor = [...(ring.alsoFor ?? []), ringReason(this.services, ringer)];
+      return {
+        ...record,
+        ring: { ...ring, also, alsoFor },
+        agents: [...agents.filter((id) => id !== agentId), agentId],
+      };
     });
     const now = ringing();
     if (now?.record.ring && this.calls.isOwnRing(now.record)) this.#tell(now, now.record.ring);
@@ -179,15 +186,19 @@ export class Rings {
         this.calls.rows.update(row.id, ({ agents, ...now }) => ({
           ...now,
           agents: without(agents),
-          ring: now.ring && { ...now.ring, also: without(now.ring.also) },
+          ring: now.ring && {
+            ...now.ring,
+            also: without(now.ring.also),
+            alsoFor: now.ring.alsoFor?.filter(({ by }) => by !== agentId),
+          },
         }));
     }
   }
 
-  /** After an answer: posts what the agent says first, and gives it. */
-  answered(chatId: string, callId: string): { say: string; by: string } | undefined {
+  /** After an answer: posts what each agent that rang says first, and gives it. */
+  answered(chatId: string, callId: string): { say: string; by: string }[] {
     const ring = this.calls.record(chatId, callId)?.ring;
-    return ring && { say: sayFirst(this.services, { chatId, callId }, ring), by: ring.by };
+    return ring ? sayFirst(this.services, { chatId, callId }, ring) : [];
   }
 
   /** What rings or runs now. */
@@ -368,7 +379,7 @@ function keepOneCall(services: Services, calls: CallService, call: CallRow, othe
 /** On the PC that rang: takes the ring off the phones, and wakes the agent when nobody came. */
 function tellRinger(services: Services, { row, record, state }: CallRow, ring: CallRing): void {
   const { conversationId } = row;
-  const { by, why, declined, person = humanId } = ring;
+  const { by, why, declined, person = humanId, also = [] } = ring;
   const callId = record.id;
   const shown = { title: `${ringerName(services, by)} calls`, body: why, tag: ringTag(callId) };
   void guardedAsync(services.log, 'ring notices not cleared', async () =>
@@ -376,33 +387,40 @@ function tellRinger(services: Services, { row, record, state }: CallRow, ring: C
   );
   if (state !== 'declined' && state !== 'missed') return;
   const coalesceKey = chatCoalesceKey(conversationId);
+  const reasons = ringReasons(ring);
   const tell = (agentId: string, note: string) => {
-    const wokenBy = ring.behind ? wordsFor(ring.behind) : lastingWords(wordsOfChat(services, agentId, conversationId));
+    const behind = reasons.find((one) => one.by === agentId)?.behind;
+    const wokenBy = behind ? wordsFor(behind) : lastingWords(wordsOfChat(services, agentId, conversationId));
     services.wakes.wake({ agentId, reason: 'message', conversationId, note, coalesceKey, wokenBy });
   };
   if (hasLeftChat(services, conversationId, by)) {
     const note = `The call in which I rang along ended, as ${ringerName(services, by)} is gone. I call the person myself when it still matters.`;
-    for (const agentId of ring.also ?? []) tell(agentId, note);
+    for (const agentId of also) tell(agentId, note);
     return;
   }
-  const about = `my call about "${why.replaceAll('"', "'")}"`;
-  const what = declined
-    ? `The person declined ${about} on ${declined.name || 'a device'}.`
-    : `Nobody picked up ${about}.`;
-  tell(by, `${what} I write what I wanted in this chat, or call again later when it still matters.`);
+  for (const agentId of [by, ...also]) {
+    const wanted = reasons.find((one) => one.by === agentId);
+    const about = wanted ? `my call about "${wanted.why.replaceAll('"', "'")}"` : 'the call in which I rang along';
+    const what = declined
+      ? `The person declined ${about} on ${declined.name || 'a device'}.`
+      : `Nobody picked up ${about}.`;
+    tell(agentId, `${what} I write what I wanted in this chat, or call again later when it still matters.`);
+  }
 }
 
-/** The agent that rang opens the call. Gives its words. */
+/** The agents that rang open the call, who rang first before the others. Gives their words. */
 export function sayFirst(
   services: Services,
   { chatId, callId }: { chatId: string; callId: string },
-  { by, behind = [], say, why }: CallRing,
-): string {
-  const body = services.secrets.redact(say ?? why);
-  const name = ringerName(services, by);
-  const call = { id: callId, participant: `agent:${by}`, name, voice: 'talker' } as const;
-  const meta = { via: 'voice', call, ...(behind.length > 0 && { behind }) } as const;
-  const line = { conversationId: chatId, authorId: by, body, meta };
-  guarded(services.log, 'call opening line not stored', () => services.chats.send(line), { callId });
-  return body;
+  ring: CallRing,
+): { say: string; by: string }[] {
+  return openingsOf(ring).map(({ by, behind = [], say }) => {
+    const body = services.secrets.redact(say);
+    const name = ringerName(services, by);
+    const call = { id: callId, participant: `agent:${by}`, name, voice: 'talker' } as const;
+    const meta = { via: 'voice', call, ...(behind.length > 0 && { behind }) } as const;
+    const line = { conversationId: chatId, authorId: by, body, meta };
+    guarded(services.log, 'call opening line not stored', () => services.chats.send(line), { callId });
+    return { say: body, by };
+  });
 }
