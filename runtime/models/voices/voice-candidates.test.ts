@@ -121,6 +121,23 @@ test.each<[string, Company, object, string?]>([
     { accounts: [{ ...plan, coolingUntil: Date.UTC(2026, 2, 2, 9) + hourMs }] },
     { 'codex-live': expect.stringMatching(/^cooling until \d\d:00$/) },
   ],
+  [
+    'accounts that are there and cannot run',
+    {
+      accounts: [
+        { ...plan, label: 'Plus', state: 'needs_login' },
+        { ...openAi, label: 'Key', state: 'needs_login' },
+        { ...google, label: 'Gem', enabled: false },
+      ],
+    },
+    {
+      'codex-live': 'sign in to Plus again in Settings › Models',
+      'gpt-live': 'the key of Key was refused',
+      'gpt-realtime': 'the key of Key was refused',
+      'gemini-live': 'Gem is switched off in Settings › Models',
+    },
+    'talker',
+  ],
   ['a voice that was chosen', { accounts: [openAi], voice: { engine: 'gpt-realtime' } }, {}, 'gpt-realtime'],
   ['a chosen voice that cannot run', { accounts: [openAi], voice: { engine: 'gemini-live' } }, {}, 'gpt-live'],
 ])('%s', async (_, company, expected, auto) => {
