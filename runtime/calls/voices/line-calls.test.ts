@@ -224,12 +224,7 @@ test('of the voices that can run the first that connects speaks, and else the fr
 });
 
 test.each<[string, 'auto' | 'gpt-live', boolean, string[]]>([
-  [
-    'the plan waits',
-    'auto',
-    true,
-    ["ChatGPT Live didn't connect: cooling until 10:00 – using GPT-Live."],
-  ],
+  ['the plan waits', 'auto', true, ["ChatGPT Live didn't connect: cooling until 10:00 – using GPT-Live."]],
   ['there is no plan', 'auto', false, []],
   ['the person picked the paid one', 'gpt-live', true, []],
 ])(

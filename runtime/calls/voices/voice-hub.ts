@@ -312,9 +312,11 @@ class VoiceWatch {
   talk(voice: HeldVoice): void {
     // The call may have ended as it opened.
     if (voice.isClosed) return;
+    const { calls } = this.services;
     const { callId, candidate } = voice.plan;
     const watch = this.#idle.watch({
       paidSince: candidate.offer.paid === 'api' ? this.#paidSince(callId) : undefined,
+      isSpeaking: () => calls.live.hub.get(callId)?.speakingOrder.speaking !== undefined,
       say: (text) => voice.tell(text),
       end: (text) => this.needs.ends.hangUp(voice, text),
     });
