@@ -105,6 +105,8 @@ export interface CallStoppedWork {
   taskId?: string;
   /** It was at work; else it had only been given something to do. */
   ran: boolean;
+  /** The chats in which it would take up again by itself what it had begun, as after a turn that failed. */
+  begun?: string[];
   /** The titles of its split parts that were stopped too. */
   parts: string[];
   doing: string;
