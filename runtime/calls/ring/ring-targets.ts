@@ -5,6 +5,7 @@ import { minuteMs } from '../../../common/time/durations.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import { readerAt } from '../../devices/web-app/device-reader.ts';
 import type { Services } from '../../services.ts';
+import { personsTargets } from './ring-push.ts';
 
 const pcIdleSeconds = 300;
 const phoneSeenMs = 2 * minuteMs;
@@ -18,6 +19,8 @@ export interface RingTarget {
   kind: 'pc' | 'phone';
   self?: true;
   inUse: boolean;
+  /** A phone on which Tamsel is closed, and that takes no notifications of it. */
+  isDeaf?: true;
 }
 
 /** This PC comes first. */
@@ -33,6 +36,8 @@ export async function ringTargets(services: Services, person = services.pcs.pers
     if (kind !== 'pc') return readerAt(services, id) === person;
     return self ? isHere : theirs.some((pc) => pc.id === id);
   });
+  const told = await guardedAsync(log, 'phones to ring not known', () => personsTargets(services, person));
+  const isTold = (id: string) => !told || told.some(({ deviceId }) => deviceId === id);
   const targets = own.map(({ id, name, n, kind, self, lastSeenAt = 0 }): RingTarget => {
     const wasSeen = kind !== 'pc' && Math.abs(clock.now() - lastSeenAt) < phoneSeenMs;
     return dropUndefined({
@@ -42,6 +47,7 @@ export async function ringTargets(services: Services, person = services.pcs.pers
       kind: kind === 'pc' ? 'pc' : 'phone',
       self: self || undefined,
       inUse: self ? isUsed : wasSeen,
+      isDeaf: (kind !== 'pc' && !wasSeen && !isTold(id)) || undefined,
     });
   });
   if (!isHere || targets.some(({ self }) => self)) return targets;

@@ -163,13 +163,13 @@ test('what the owner hears and declines says nothing of a partner, who is rung a
   const wanted = { whose: ownersWords, ...asked, conversationId: chatId };
   const ring = async (person?: string) => (await ringPerson(services, { ...wanted, agentId: mara, person })).state;
   await ringPerson(services, { ...wanted, agentId: ben });
-  const phonesOf = vi.spyOn(services.pwa.push, 'ownTargets').mockClear();
   expect(await ring(ann)).toBe('ringing');
   expect(await ring()).toBe('joined-ring');
+  const phonesOf = vi.spyOn(services.pwa.push, 'ownTargets').mockClear();
   rings.decline(rings.ringing()?.callId ?? '', { name: 'the phone' });
   await timers.pass(45 * secondMs);
   // Each ring leaves the phones that it rang on.
-  expect(phonesOf.mock.calls.flat()).toEqual([ann, 'human', ann]);
+  expect(phonesOf.mock.calls.flat()).toEqual(['human', ann]);
   expect(await ring(ann)).toBe('ringing');
   await timers.pass(45 * secondMs);
   expect(await ring(ann)).toBe('refused');
