@@ -93,8 +93,7 @@ test('an agent that knocks is asked for aloud, unless it was answered before', a
   const { call, service, services, relay, ida, ben, pc } = await liveCall();
   const { hub } = services.calls.live;
   const told = () => JSON.stringify(service.calls[0]?.messages);
-  const knock = (agentId: string, why: string) =>
-    hub.setRole(call, { agentId, role: 'knocking', by: `agent:${agentId}`, why });
+  const knock = (agentId: string, why: string) => hub.knock(call, agentId, { why, whose: ownersWords });
   relay(turn('assistant', 'created'), says('The van comes at nine.'));
   knock(ben, 'The door');
   hub.setRole(call, { agentId: ben, role: 'in', by: 'person' });
@@ -106,7 +105,7 @@ test('an agent that knocks is asked for aloud, unless it was answered before', a
   expect(told()).not.toContain('The door');
 
   // The voice lets in whoever reads the chat. Others would read it from then on, which takes the person's press.
-  hub.setRole(call, { agentId: ben, role: 'knocking', by: `agent:${ben}`, why: 'The door' });
+  hub.knock(call, ben, { why: 'The door', whose: ownersWords });
   const voice = services.calls.voices.main(pc.callId)?.listeners.find(({ toolCall }) => toolCall);
   const letIn = (agent: string) => voice?.toolCall?.('bring_in', { agent });
   expect([await letIn('Ben'), await letIn('Ida')]).toEqual([

@@ -106,6 +106,15 @@ export class CallToAgents {
     });
   }
 
+  /** The agent knocked, and was let in to say this. */
+  letIn(call: CallAtWork, agentId: string, { why, whose }: { why: string; whose: WhoseWords }): void {
+    const text = handedOver(this.services.secrets.redact(`They let me in, and I say now what I knocked for: ${why}`));
+    const voiceRead = { text, mode: 'next' } as const;
+    this.#deliveries.deliver(call, (id) =>
+      id === agentId ? { mode: 'next', voiceRead, whose, asked: [] } : { mode: 'next' },
+    );
+  }
+
   /** The voice hands work to its agent, for those who speak to it. False when the call is not live here. */
   voiceRead(callId: string, agentId: string, { text: given, mode, whose, asked: known }: VoiceRead): boolean {
     const { calls, resume } = this.needs;
