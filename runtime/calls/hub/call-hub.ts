@@ -3,6 +3,7 @@ import { withExplanation, withSummary } from '../../../common/calls/record-chang
 import { OstrelError } from '../../../common/errors.ts';
 import {
   type CallAttendance,
+  type CallRecord,
   type CallRole,
   type CallVoice,
   hearsCall,
@@ -336,9 +337,10 @@ export class CallHub {
     this.#tell('answerDone', (heard) => heard(call, agentId));
   }
 
-  /** All of it is a command, and nothing to answer. */
-  isCommand(text: string): boolean {
-    return writtenCommand(text, this.needs.commandWords()) !== undefined;
+  /** All of it is a command, and nothing to answer. Where no work was ever stopped, "Go on" answers a question. */
+  isCommand(text: string, { summary }: Pick<CallRecord, 'summary'>): boolean {
+    const command = writtenCommand(text, this.needs.commandWords());
+    return command === 'stop' || (command === 'resume' && !!summary?.stops.length);
   }
 
   /** Somebody wrote it in the call's chat. Whether it was a command. */

@@ -147,6 +147,13 @@ test('"Stop" stops a call with a live voice also when the owner says it to anoth
   expect([call.lines.map(({ text }) => text), call.isSilenced]).toEqual([['Book the room.', 'Stop!'], true]);
 });
 
+test('"Go on", said to another device, answers an agent while no work is stopped', async () => {
+  const { say, chatId, pc, services, mara } = await liveCall();
+  const meta = { call: { id: pc.callId, participant: 'device:pc', name: 'Laptop', relay: true } } as const;
+  say(chatId, 'Go on.', { silent: true, meta });
+  expect(services.wakes.list(mara)[0]).toMatchObject({ reason: 'message', conversationId: chatId });
+});
+
 test('an answer that begins late is not taken for what another agent had to say meanwhile', async () => {
   const { call, relay, services, ben, mara, say, chatId, timers } = await liveCall();
   services.calls.live.hub.setRole(call, { agentId: ben, role: 'in', by: 'person' });
