@@ -233,20 +233,17 @@ test.each<[string, 'auto' | 'gpt-live', boolean, string[]]>([
   ['the plan waits', 'auto', true, ["ChatGPT Live didn't connect: cooling until 10:00 – using GPT-Live."]],
   ['there is no plan', 'auto', false, []],
   ['the person picked the paid one', 'gpt-live', true, []],
-])(
-  'a voice that costs money by the minute says so where it takes the place of another: %s',
-  async (_, engine, hasPlan, notes) => {
-    const { lineVoice, dial, services, lines } = await voicedCompany();
-    services.settings.update({ voice: { engine }, profile: { timezone: 'UTC' } });
-    if (hasPlan) await lineVoice('plan');
-    await lineVoice('key');
-    const plan = services.accounts.get('plan');
-    if (plan) services.accounts.save({ ...plan, coolingUntil: services.clock.now() + hourMs });
-    const pc = await dial('pc');
-    for (let time = 0; time < 2; time++) expect(await pc.offer()).toMatchObject({ engine: 'gpt-live' });
-    expect(lines()).toEqual(notes);
-  },
-);
+])('a voice that speaks in place of another says so: %s', async (_, engine, hasPlan, notes) => {
+  const { lineVoice, dial, services, lines } = await voicedCompany();
+  services.settings.update({ voice: { engine }, profile: { timezone: 'UTC' } });
+  if (hasPlan) await lineVoice('plan');
+  await lineVoice('key');
+  const plan = services.accounts.get('plan');
+  if (plan) services.accounts.save({ ...plan, coolingUntil: services.clock.now() + hourMs });
+  const pc = await dial('pc');
+  for (let time = 0; time < 2; time++) expect(await pc.offer()).toMatchObject({ engine: 'gpt-live' });
+  expect(lines()).toEqual(notes);
+});
 
 test('a plan whose login has expired is renewed by its coding agent, and speaks', async () => {
   const { pc, service, services, lines } = await liveCall();

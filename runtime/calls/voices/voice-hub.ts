@@ -240,14 +240,11 @@ export class VoiceHub {
     if (note && !isKnown) noteInCall(this.services, voice.plan, note);
   }
 
-  /** The voice costs money by the minute, in place of the one that the person picked or that their plan has. */
-  #passedOver({ plan: { callId, candidate } }: HeldVoice): MissedVoice | undefined {
-    if (candidate.offer.paid !== 'api') return undefined;
-    const picked = pickedVoice(this.services);
-    const offers = this.candidates(callId).map(({ offer }) => offer);
-    const wanted = offers.find(({ id }) => id === (picked === 'auto' ? 'codex-live' : picked));
-    if (!wanted || wanted.available || (wanted.off && picked === 'auto')) return undefined;
-    return { engine: wanted.id, why: wanted.why };
+  /** Another voice should speak, and cannot: this one may cost money by the minute, as the other does not. */
+  #passedOver({ plan: { callId } }: HeldVoice): MissedVoice | undefined {
+    const { engines, expected } = offeredVoices(this.candidates(callId), pickedVoice(this.services));
+    const wanted = engines.find(({ id }) => id === expected);
+    return wanted && !wanted.available ? { engine: wanted.id, why: wanted.why } : undefined;
   }
 
   /** People at other PCs hear the agents by it, or read them aloud themselves. */

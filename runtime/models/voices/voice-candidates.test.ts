@@ -6,8 +6,8 @@ import type { SettingsPatch } from '../../../common/settings/settings.ts';
 import { hourMs } from '../../../common/time/durations.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
 import { anAccount } from '../accounts/account.test-support.ts';
-import { voiceCandidates } from './voice-candidates.ts';
-import { autoVoice } from './voice-offers.ts';
+import { pickedVoice, voiceCandidates } from './voice-candidates.ts';
+import { autoVoice, offeredVoices } from './voice-offers.ts';
 
 const off = 'realtime voice is off (pick its account for Voice conversation in Settings › Models)';
 const otherOne = 'the Voice use routes to the other one';
@@ -48,6 +48,7 @@ async function offers({ accounts = [], voice, routing, listed = [], open = [] }:
   const candidates = voiceCandidates(services, open);
   return {
     auto: autoVoice(candidates),
+    expected: offeredVoices(candidates, pickedVoice(services)).expected,
     offers: Object.fromEntries(
       candidates.map(({ offer, account }) => [offer.id, offer.why ?? [account?.id, offer.model]]),
     ),
@@ -144,4 +145,14 @@ test.each<[string, Company, object, string?]>([
   const found = await offers(company);
   expect(found.offers).toMatchObject({ ...expected, talker: [undefined, 'talker'] });
   if (auto) expect(found.auto).toBe(auto);
+});
+
+test.each<[string, Company, string | undefined]>([
+  ['nothing', {}, undefined],
+  ['a key', { accounts: [google] }, 'gemini-live'],
+  ['a key that was refused', { accounts: [{ ...google, state: 'needs_login' }] }, 'gemini-live'],
+  ['a picked voice that cannot run', { accounts: [openAi], voice: { engine: 'gemini-live' } }, 'gemini-live'],
+  ['the free one, picked', { accounts: [openAi], voice: { engine: 'talker' } }, undefined],
+])('a call misses the live voice that should speak: with %s', async (_, company, expected) => {
+  expect((await offers(company)).expected).toBe(expected);
 });

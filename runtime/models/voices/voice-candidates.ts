@@ -78,7 +78,7 @@ function planVoice(services: OfferServices, accounts: readonly Account[], open: 
   const label = `${voiceEngineLabels[id]} · your plan`;
   const offer: VoiceOffer = { id, model, label, paid: 'plan', unofficial: true, available: chosen !== undefined };
   if (!chosen) Object.assign(offer, { why }, !known.some(({ enabled }) => enabled) && { off: true });
-  const account = chosen ?? first;
+  const account = chosen ?? first ?? known[0];
   return { ...(account && { account }), offer };
 }
 
@@ -88,7 +88,7 @@ function keyVoice({ settings, clock }: OfferServices, accounts: readonly Account
   const [billable] = allowedAccounts(settings, keys, clock.now());
   const missing = keys.length > 0 ? 'paid use is off' : (whyNotReady(known) ?? 'needs an OpenAI API key');
   const why = isRealtimeOff(settings) ? realtimeOffText : billable ? undefined : missing;
-  return apiCandidate('gpt-live', 'gpt-live-1.1', billable ?? keys[0], why);
+  return apiCandidate('gpt-live', 'gpt-live-1.1', billable ?? keys[0] ?? known[0], why);
 }
 
 function socketVoice(
@@ -100,20 +100,15 @@ function socketVoice(
 ): VoiceCandidate {
   const off = isRealtimeOff(services.settings) ? realtimeOffText : undefined;
   if (route?.engine === id) return apiCandidate(id, route.model, off ? undefined : route.account, off);
-  return apiCandidate(id, model, undefined, off ?? whyNoRoute(services, accounts, route, id));
+  const known = accounts.filter((account) => hasKey(account) && socketVoiceOf(account.provider)?.engine === id);
+  if (known.some((account) => accountReady(account) && socketEngineOf(account)))
+    return apiCandidate(id, model, undefined, off ?? whyNoRoute(services, route));
+  return apiCandidate(id, model, known[0], off ?? whyNotReady(known) ?? neededKeys[id]);
 }
 
 const neededKeys = { 'gpt-realtime': 'needs an OpenAI API key', 'gemini-live': 'needs a Google API key' } as const;
 
-function whyNoRoute(
-  services: OfferServices,
-  accounts: readonly Account[],
-  route: RealtimeRoute | undefined,
-  id: RealtimeRoute['engine'],
-): string {
-  const known = accounts.filter((account) => hasKey(account) && socketVoiceOf(account.provider)?.engine === id);
-  if (!known.some((account) => accountReady(account) && socketEngineOf(account)))
-    return whyNotReady(known) ?? neededKeys[id];
+function whyNoRoute(services: OfferServices, route: RealtimeRoute | undefined): string {
   if (route) return 'the Voice use routes to the other one';
   return isPaidUseOffError(realtimeRouteError(services)) ? 'paid use is off' : 'the Voice use routes elsewhere';
 }
