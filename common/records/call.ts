@@ -61,6 +61,8 @@ export interface CallRing extends RingReason {
   until: number;
   alert?: RingAlert;
   devices?: string[];
+  /** It rings on each other PC, too, that the person uses then: only that PC knows. */
+  whereUsed?: true;
   urgent?: true;
   /** Agents that ring along. */
   also?: string[];

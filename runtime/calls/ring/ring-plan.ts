@@ -92,8 +92,8 @@ export function ringPlan(asked: Asked, { night, settings, targets, busyIn, ringi
 
 const whyDeaf = 'Tamsel is closed there, and may show no notifications';
 
-function whyUnused({ device, name, isDeaf }: RingTarget): RingPlan['skipped'][number] {
-  return { device, name, why: isDeaf ? whyDeaf : 'not in use now' };
+function whyUnused({ device, name, isDeaf, self }: RingTarget): RingPlan['skipped'][number] {
+  return { device, name, why: isDeaf ? whyDeaf : self ? 'not in use now' : 'rings only if they use it now' };
 }
 
 function choose(

@@ -18,16 +18,22 @@ export interface RingTarget {
   n?: number;
   kind: 'pc' | 'phone';
   self?: true;
+  /** Of another PC, nobody here knows. */
   inUse: boolean;
   /** A phone on which Tamsel is closed, and that takes no notifications of it. */
   isDeaf?: true;
 }
 
+/** Somebody sits at this PC now. */
+export async function isPcUsed({ host, log }: Pick<Services, 'host' | 'log'>): Promise<boolean> {
+  const idle = await guardedAsync(log, 'idle time not known', () => host.idleSeconds());
+  return idle !== undefined && idle < pcIdleSeconds;
+}
+
 /** This PC comes first. */
 export async function ringTargets(services: Services, person = services.pcs.person()): Promise<RingTarget[]> {
-  const { pcs, clock, host, log } = services;
-  const idle = await guardedAsync(log, 'idle time not known', () => host.idleSeconds());
-  const isUsed = idle !== undefined && idle < pcIdleSeconds;
+  const { pcs, clock, log } = services;
+  const isUsed = await isPcUsed(services);
   const isHere = person === pcs.person();
   const theirs = pcs.of(person);
   const own = pcs.store.list().filter((device) => {

@@ -249,6 +249,24 @@ test('what rang in vain while this PC was off is told once, when its records arr
   expect(pages).toEqual(['missed-calls']);
 });
 
+test.each([
+  ['rings where the person sits', 10, 'sound'],
+  ['is only shown where nobody does', 3600, 'display'],
+] as const)('on another PC than the one that rings, a call %s', async (_, idle, alert) => {
+  const { home, laptop, meet } = await twoOpenPcs();
+  callsOn(home);
+  callsOn(laptop);
+  laptop.host.idle = idle;
+  const mara = home.agents.create({ name: 'Mara', createdBy: 'human' }).id;
+  const conversationId = home.chats.create({ title: 'Launch', agentIds: [mara], createdBy: 'human' }).id;
+  const devices = [home.pcs.self()?.id ?? ''];
+  const ring = { whose: ownersWords, conversationId, agentId: mara, why: 'The door', devices, everyPhone: true };
+  await home.calls.rings.ring(ring);
+  await meet();
+  await vi.waitFor(() => expect(laptop.calls.rings.live()).toMatchObject([{ state: 'ringing', alert }]));
+  expect(laptop.host.notices).toHaveLength(alert === 'sound' ? 1 : 0);
+});
+
 test('a PC that wakes after its ring has ended rings no more', async () => {
   const { rings, chatId, mara, services, listed } = await ringingCompany();
   await rings.ring({ whose: ownersWords, conversationId: chatId, agentId: mara, why: 'The door' });

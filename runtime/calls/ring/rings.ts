@@ -22,6 +22,7 @@ import { alertHere, alertInPages, ringerName, ringNotice, ringOver } from './rin
 import { clearRing, personsTargets, ringBody, ringTag } from './ring-push.ts';
 import { openingsOf, ringReasons } from './ring-reasons.ts';
 import { ringWaiting } from './ring-request.ts';
+import { isPcUsed } from './ring-targets.ts';
 import { postRing, type Ringer, type RingRequest, ringPhones, ringReason } from './start-ring.ts';
 
 const followedMs = 2 * hourMs;
@@ -38,6 +39,8 @@ export class Rings {
   readonly #followed = new Map<string, Followed>();
   /** The rings that this PC began. */
   readonly #begun = new Set<string>();
+  /** Rings for wherever the person is, and that is here. */
+  readonly #whereUsed = new Set<string>();
   #ended: string[] = [];
   /** The ends of rings into running calls that the person has declined here. */
   #declined: string[] = [];
@@ -208,7 +211,11 @@ export class Rings {
       const called = this.#calledInto(followed);
       if (called) return calledIntoCall(followed, called, alertInPages(this.services, ringOf(called)));
       const isChosen = ring?.alert ?? ring?.devices ?? ring?.urgent;
-      const alert = ring && isChosen !== undefined ? alertInPages(this.services, ring) : undefined;
+      const isMeant = this.#whereUsed.has(followed.record.id);
+      const alert =
+        ring && isChosen !== undefined
+          ? alertInPages(this.services, isMeant ? alsoHere(this.services, ring) : ring)
+          : undefined;
       return listedCall(this.services, followed, { personId, present, alert });
     });
   }
@@ -288,6 +295,15 @@ export class Rings {
   #ringHere(found: CallRow, ring: CallRing): void {
     this.#notify(found.record.id, ringerName(this.services, ring.by), ringBody(ring), ring);
     this.#tell(found, ring);
+    if (ring.whereUsed && !alertHere(this.services, ring)) void this.#ringWhereUsed(found.record.id, ring);
+  }
+
+  /** The PC that rings could not know that the person sits at this one. */
+  async #ringWhereUsed(callId: string, ring: CallRing): Promise<void> {
+    if (!(await isPcUsed(this.services)) || !this.#ringing(callId)) return;
+    this.#whereUsed.add(callId);
+    this.#notify(callId, ringerName(this.services, ring.by), ringBody(ring), alsoHere(this.services, ring));
+    this.emit();
   }
 
   #notify(callId: string, by: string, body: string, ring: CallRing): void {
@@ -305,6 +321,7 @@ export class Rings {
     const at = ring.answeredAt ?? ring.declined?.at ?? endedAt ?? ring.until;
     if (this.#ended.includes(callId) || services.clock.now() - at > newsMs) return;
     this.#ended = [...this.#ended, callId].slice(-endsKept);
+    this.#whereUsed.delete(callId);
     services.bus.emit('notify', ringOver(services, { row, id: callId }, ring));
     queueMicrotask(() => ringWaiting(services));
 
@@ -351,6 +368,10 @@ export class Rings {
   #ringing(callId: string): Followed | undefined {
     return this.#inState('ringing').find(({ record }) => record.id === callId);
   }
+}
+
+function alsoHere({ pcs }: Pick<Services, 'pcs'>, ring: CallRing): CallRing {
+  return { ...ring, devices: [...(ring.devices ?? []), pcs.self()?.id ?? 'pc'] };
 }
 
 function endOf({ record }: Pick<CallRow, 'record'>, { until }: CalledPerson): string {

@@ -48,6 +48,7 @@ export function postRing(
     devices,
     alert,
     urgent,
+    everyPhone,
   }: RingRequest,
 ): { record: CallRecord & { ring: CallRing }; row: Message } {
   const now = services.clock.now();
@@ -57,6 +58,7 @@ export function postRing(
     until: now + ringMs,
     alert,
     devices: devices && [...devices],
+    whereUsed: everyPhone || undefined,
     urgent: urgent || undefined,
   });
   const name = ringerName(services, agentId);
