@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { withExplanation } from '../../../common/calls/record-changes.ts';
+import { withExplanation, withStop, withStopLeft } from '../../../common/calls/record-changes.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import { settled } from '../../../tests/support/test-turns.ts';
 import { callWakeKey } from '../../org/delivery/wake-keys.ts';
@@ -142,6 +142,16 @@ test.each([
   services.wakes.wake({ agentId: ben, reason: 'manual', conversationId: chatId, wokenBy: ownersWords, ...later });
   stops.holds.follow(call.record);
   expect(services.wakes.waiting([ben])).toHaveLength(1);
+});
+
+test('where another PC has stopped an agent, nothing that it would take up again goes on here', async () => {
+  const { call, chatId: conversationId, ben, stops, services } = await triedCall();
+  const work = [{ agentId: ben, conversationId, ran: true, parts: [], doing: '', wokenBy: [] }];
+  const record = withStop(call.record, { at: services.clock.now(), by: 'word', work, explained: 0 });
+  stops.holds.follow(record);
+  expect(services.wakes.waiting([ben])).toHaveLength(1);
+  stops.holds.follow(withStopLeft(record));
+  expect(services.wakes.waiting([ben])).toEqual([]);
 });
 
 test('what an agent would have taken up again by itself goes on in one turn, once the person lets it', async () => {

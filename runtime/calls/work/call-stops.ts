@@ -361,14 +361,17 @@ async function stopTurn(services: Services, turn: LiveActivity, by: string): Pro
   else await services.turns.cancelRun(turn.runId, { by, at: services.clock.now(), kind: 'turn' });
 }
 
-function begunIn(services: Services, { agentId, begun = [] }: Pick<CallStoppedWork, 'agentId' | 'begun'>): BegunWork[] {
-  return begunWork(services, agentId).filter(({ chatId }) => begun.includes(chatId));
+type Held = Pick<CallStoppedWork, 'agentId' | 'conversationId' | 'begun'>;
+
+/** The PC that stopped it may not have known what waits here, in the chat where the agent was at work. */
+function begunIn(services: Services, { agentId, conversationId, begun = [] }: Held): BegunWork[] {
+  return begunWork(services, agentId).filter(({ chatId }) => chatId === conversationId || begun.includes(chatId));
 }
 
 /** While a call's record says that work is stopped, its agents begin nothing: on the PC where they work, whoever holds the call. */
 class StopHolds {
   /** By call. */
-  readonly #held = new Map<string, Pick<CallStoppedWork, 'agentId' | 'begun'>[]>();
+  readonly #held = new Map<string, Held[]>();
   readonly #unfollow: (() => void)[];
 
   constructor(private readonly services: Services) {
@@ -390,7 +393,7 @@ class StopHolds {
     const given = stop ? agents.list().filter((agent) => waitingOrders(this.services, agent.id, id).length > 0) : [];
     const { work = [] } = stop ?? {};
     const others = given.filter((agent) => !work.some(({ agentId }) => agentId === agent.id));
-    const stopped = [...work, ...others.map((agent) => ({ agentId: agent.id, begun: [] }))];
+    const stopped = [...work, ...others.map((agent): Held => ({ agentId: agent.id }))];
     const leftMs = stop && !stop.left ? stop.at + workStopHoldMs + minuteMs - clock.now() : 0;
     if (leftMs > 0) {
       this.#held.set(id, stopped);
