@@ -151,6 +151,7 @@ test.each<[string, Company, string | undefined]>([
   ['nothing', {}, undefined],
   ['a key', { accounts: [google] }, 'gemini-live'],
   ['a key that was refused', { accounts: [{ ...google, state: 'needs_login' }] }, 'gemini-live'],
+  ['a key that is switched off', { accounts: [{ ...google, enabled: false }] }, undefined],
   ['a picked voice that cannot run', { accounts: [openAi], voice: { engine: 'gemini-live' } }, 'gemini-live'],
   ['the free one, picked', { accounts: [openAi], voice: { engine: 'talker' } }, undefined],
 ])('a call misses the live voice that should speak: with %s', async (_, company, expected) => {

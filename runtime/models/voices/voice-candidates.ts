@@ -77,8 +77,8 @@ function planVoice(services: OfferServices, accounts: readonly Account[], open: 
   const model = 'gpt-live-1.1-codex';
   const label = `${voiceEngineLabels[id]} · your plan`;
   const offer: VoiceOffer = { id, model, label, paid: 'plan', unofficial: true, available: chosen !== undefined };
-  if (!chosen) Object.assign(offer, { why }, !known.some(({ enabled }) => enabled) && { off: true });
-  const account = chosen ?? first ?? known[0];
+  if (!chosen) Object.assign(offer, { why }, !known.some(isOn) && { off: true });
+  const account = chosen ?? first ?? known.find(isOn);
   return { ...(account && { account }), offer };
 }
 
@@ -88,7 +88,7 @@ function keyVoice({ settings, clock }: OfferServices, accounts: readonly Account
   const [billable] = allowedAccounts(settings, keys, clock.now());
   const missing = keys.length > 0 ? 'paid use is off' : (whyNotReady(known) ?? 'needs an OpenAI API key');
   const why = isRealtimeOff(settings) ? realtimeOffText : billable ? undefined : missing;
-  return apiCandidate('gpt-live', 'gpt-live-1.1', billable ?? keys[0] ?? known[0], why);
+  return apiCandidate('gpt-live', 'gpt-live-1.1', billable ?? keys[0] ?? known.find(isOn), why);
 }
 
 function socketVoice(
@@ -103,7 +103,7 @@ function socketVoice(
   const known = accounts.filter((account) => hasKey(account) && socketVoiceOf(account.provider)?.engine === id);
   if (known.some((account) => accountReady(account) && socketEngineOf(account)))
     return apiCandidate(id, model, undefined, off ?? whyNoRoute(services, route));
-  return apiCandidate(id, model, known[0], off ?? whyNotReady(known) ?? neededKeys[id]);
+  return apiCandidate(id, model, known.find(isOn), off ?? whyNotReady(known) ?? neededKeys[id]);
 }
 
 const neededKeys = { 'gpt-realtime': 'needs an OpenAI API key', 'gemini-live': 'needs a Google API key' } as const;
@@ -113,8 +113,14 @@ function whyNoRoute(services: OfferServices, route: RealtimeRoute | undefined): 
   return isPaidUseOffError(realtimeRouteError(services)) ? 'paid use is off' : 'the Voice use routes elsewhere';
 }
 
-/** The first of them is there, and cannot run: whoever reads so should not look for another one. */
-function whyNotReady([first]: readonly Account[]): string | undefined {
+/** A voice whose account the person has switched off is not missed. */
+function isOn({ enabled }: Account): boolean {
+  return enabled;
+}
+
+/** One of them is there, and cannot run: whoever reads so should not look for another one. */
+function whyNotReady(known: readonly Account[]): string | undefined {
+  const first = known.find(isOn) ?? known[0];
   if (!first) return undefined;
   const { label, enabled, auth, state } = first;
   if (!enabled) return `${label} is switched off in Settings › Models`;
