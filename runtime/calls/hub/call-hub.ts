@@ -424,8 +424,8 @@ export class CallHub {
 
   /** The voice says it for all of them, and whose words those of the others are. */
   greet(call: LiveCall, openings: LiveCall['openings']): void {
-    for (const [index, { by, say }] of openings.entries()) {
-      const text = index === 0 ? say : `${this.needs.team.nameOf(by)} is in the call, too: ${say}`;
+    for (const { by, say } of openings) {
+      const text = by === call.state.lead ? say : `${this.needs.team.nameOf(by)} is in the call, too: ${say}`;
       call.speakingOrder.say(call.state.lead, text);
     }
   }

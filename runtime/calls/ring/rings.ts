@@ -1,4 +1,5 @@
 import { callParticipants } from '../../../common/calls/call-participants.ts';
+import { saidReason } from '../../../common/calls/ring-reason.ts';
 import { isCallRecord } from '../../../common/chats/call-lines.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { humanId } from '../../../common/ids.ts';
@@ -421,12 +422,24 @@ function tellRinger(services: Services, { row, record, state }: CallRow, ring: C
   }
   for (const agentId of [by, ...also]) {
     const wanted = reasons.find((one) => one.by === agentId);
-    const about = wanted ? `my call about "${wanted.why.replaceAll('"', "'")}"` : 'the call in which I rang along';
+    const why = saidReason(wanted?.why);
+    const mine = why ? `my call about "${why.replaceAll('"', "'")}"` : 'my call';
+    const about = wanted ? mine : 'the call in which I rang along';
     const what = declined
       ? `The person declined ${about} on ${declined.name || 'a device'}.`
       : `Nobody picked up ${about}.`;
     tell(agentId, `${what} I write what I wanted in this chat, or call again later when it still matters.`);
   }
+}
+
+/** Who rang without a word of what for says it now. */
+export function askRingers({ calls }: Services, callId: string, ring: CallRing): void {
+  const { hub, toAgents } = calls.live;
+  const call = hub.get(callId);
+  const openings = openingsOf(ring);
+  const text = 'They picked up, and I say now what I call for.';
+  for (const { by, behind = [] } of ringReasons(ring))
+    if (call && !openings.some((one) => one.by === by)) toAgents.speakUp(call, by, { text, whose: wordsFor(behind) });
 }
 
 /** The agents that rang open the call, who rang first before the others. Gives their words. */
@@ -435,6 +448,7 @@ export function sayFirst(
   { chatId, callId }: { chatId: string; callId: string },
   ring: CallRing,
 ): { say: string; by: string }[] {
+  askRingers(services, callId, ring);
   return openingsOf(ring).map(({ by, behind = [], say }) => {
     const body = services.secrets.redact(say);
     const name = ringerName(services, by);

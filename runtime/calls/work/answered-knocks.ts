@@ -9,11 +9,14 @@ import { hasLeftChat } from '../words/voice-agent.ts';
 import type { CallToAgents } from './call-to-agents.ts';
 
 /** An agent that knocked learns what came of it, as one that rang does: else it would take what it wanted to say for said. */
-export function answerKnocks(services: Services, hub: CallHub, toAgents: Pick<CallToAgents, 'letIn'>): void {
+export function answerKnocks(services: Services, hub: CallHub, toAgents: Pick<CallToAgents, 'speakUp'>): void {
   hub.listen({
     knocked(call, agentId, { why, whose }, { role, by }) {
       // Whom the switchboard lets in, it tells by itself what to say.
-      if (role === 'in' && by !== 'gate') toAgents.letIn(call, agentId, { why, whose });
+      if (role === 'in' && by !== 'gate') {
+        const text = `They let me in, and I say now what I knocked for: ${why}`;
+        toAgents.speakUp(call, agentId, { text, whose });
+      }
       if (role === 'in' || hasLeftChat(services, call.state.conversationId, agentId)) return;
       const about = inQuotes(services.secrets.redact(why));
       const note = `I knocked at the person's call about ${about}, and did not get to speak there. I write what I wanted in this chat, or call again later when it still matters.`;

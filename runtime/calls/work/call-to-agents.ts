@@ -106,9 +106,9 @@ export class CallToAgents {
     });
   }
 
-  /** The agent knocked, and was let in to say this. */
-  letIn(call: CallAtWork, agentId: string, { why, whose }: { why: string; whose: WhoseWords }): void {
-    const text = handedOver(this.services.secrets.redact(`They let me in, and I say now what I knocked for: ${why}`));
+  /** The person is there now for what the agent came to say. */
+  speakUp(call: CallAtWork, agentId: string, { text: given, whose }: { text: string; whose: WhoseWords }): void {
+    const text = handedOver(this.services.secrets.redact(given));
     const voiceRead = { text, mode: 'next' } as const;
     this.#deliveries.deliver(call, (id) =>
       id === agentId ? { mode: 'next', voiceRead, whose, asked: [] } : { mode: 'next' },
