@@ -21,6 +21,7 @@ type Needs = Pick<
   | 'ownership'
   | 'scheduler'
   | 'engines'
+  | 'splits'
   | 'turns'
   | 'workStop'
   | 'computer'

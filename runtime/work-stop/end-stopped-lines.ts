@@ -24,6 +24,7 @@ export type EndStoppedLinesNeeds = Pick<
   | 'tasks'
   | 'ownership'
   | 'scheduler'
+  | 'splits'
   | 'turns'
 >;
 

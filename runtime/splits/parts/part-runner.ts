@@ -9,7 +9,7 @@ import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import { agentActivityOf } from '../../turns/agent-activity.ts';
 import { removeHeldLines, tellHeld } from '../../turns/dispatch/tell-held.ts';
 import type { NoRoute } from '../../turns/route/no-route.ts';
-import { isAsked } from '../asked-groups.ts';
+import { isMarked, markGroup } from '../group-marks.ts';
 import { groupNote, wakeForPart, wakeOrigin } from '../origin-wakes.ts';
 import type { SplitCore } from '../split-core.ts';
 import type { SplitPatch } from '../split-store.ts';
@@ -59,6 +59,18 @@ export class PartRunner {
       return { ...cause, taskIds: taskId ? [taskId] : [] };
     }
     return undefined;
+  }
+
+  /** Has other models do what waits there for one that the person picked. Says whether anything did. */
+  letOtherModel(agentId: string, chatId: string | undefined): boolean {
+    const { store, services, now } = this.core;
+    const groups = [...this.#held].flatMap(([splitId, { bound }]) => {
+      const group = bound?.by === 'pick' && store.getGroup(store.getSplit(splitId)?.groupId ?? '');
+      return group && group.agentId === agentId && [group.conversationId, undefined].includes(chatId) ? group : [];
+    });
+    for (const { id } of groups) markGroup(services.kv, 'free', id, now);
+    this.pump();
+    return groups.length > 0;
   }
 
   /** After any change of a group's parts. */
@@ -194,7 +206,8 @@ export class PartRunner {
     this.#hold(part, whyItWaits(cause));
     if (isNews) agentActivityOf(services.bus).announce();
     const isAtWork = services.turns.activity().some((turn) => turn.agentId === agentId);
-    if (!isAtWork && isAsked(services.kv, id)) tellHeld(services, { agentId, reason: 'split', conversationId }, cause);
+    if (!isAtWork && isMarked(services.kv, 'asked', id))
+      tellHeld(services, { agentId, reason: 'split', conversationId }, cause);
   }
 
   async #openFolder(group: SplitGroup, part: SplitPart): Promise<void> {

@@ -17,7 +17,7 @@ const linesLookedAt = 200;
  * for what goes on from the newest; in a pinned model's place, until that one runs again.
  */
 export function letOtherModel(services: Services, agentId: string, conversationId?: string): void {
-  const { db, kv, clock, agents, wakes, dispatcher } = services;
+  const { db, kv, clock, agents, wakes, splits, dispatcher } = services;
   const agent = agents.require(agentId);
   const waiting = conversationId
     ? linesToAnswer(services, agentId, conversationId).filter((line) => pickOfLine(services, agentId, line)?.pin)
@@ -30,7 +30,8 @@ export function letOtherModel(services: Services, agentId: string, conversationI
     for (const line of waiting)
       pickFor(services, line, agentId, { ...hintFor(line.meta.modelHint, agentId), free: true });
     for (const wake of told) letWorkLeaveHome(services, wake);
-    if (waiting.length + told.length === 0 && bond) allowStandIn(kv, agentId, bond, clock.now());
+    const hasParts = splits.letOtherModel(agentId, conversationId);
+    if (waiting.length + told.length === 0 && !hasParts && bond) allowStandIn(kv, agentId, bond, clock.now());
     // After a failure the work may rest for a while, which ends with this.
     if (!conversationId) return;
     const wokenBy = wordsOfChat(services, agentId, conversationId);

@@ -78,8 +78,9 @@ export function withCurrentWishes(services: Services, work: TurnWork, plan: Rout
   return isSame ? plan : withWishes(services, work, plan, wishes);
 }
 
-/** The same plan, unless the turn now has lines to read that another model was picked for. */
+/** The same plan, unless the turn now has lines to read that another model was picked for. A part reads none. */
 export function withCurrentPick(services: Services, work: TurnWork, plan: RoutePlan): RoutePlan {
+  if (work.split) return plan;
   const wishes = { choice: plan.choice, pick: turnPick(services, work) };
   return wishes.pick.pin === plan.request.picked ? plan : withWishes(services, work, plan, wishes);
 }
