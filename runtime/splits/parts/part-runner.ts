@@ -83,13 +83,11 @@ export class PartRunner {
 
   /** The part's turn has begun. */
   started(splitId: string): void {
-    const { services, store, now } = this.core;
+    const { store, now } = this.core;
     const part = store.getSplit(splitId);
     if (!part) return;
-    const { attempts, startedAt = now, groupId, agentId } = part;
-    const chatId = isHeld(part) && store.getGroup(groupId)?.conversationId;
-    const tellNoMore = () => chatId && removeHeldLines(services, agentId, chatId);
-    guarded(services.log, 'that parts were held still stands there', tellNoMore, { splitId });
+    const { attempts, startedAt = now, groupId } = part;
+    if (isHeld(part)) this.#tellNoMore(part);
     store.updateSplit(splitId, { status: 'running', attempts: attempts + 1, startedAt, error: undefined });
     this.core.emit([groupId]);
   }
@@ -160,7 +158,7 @@ export class PartRunner {
   #pump(): void {
     const { store, services } = this.core;
     const queued = store.listSplits({ statuses: ['queued'] });
-    for (const id of this.#held.keys()) if (!queued.some((part) => part.id === id)) this.#held.delete(id);
+    this.#dropHeld(queued);
     unrefTimers.clear(this.#timer);
     if (queued.length > 0) this.#timer = unrefTimers.set(() => this.pump(), lookAgainMs);
     for (const agentId of new Set(queued.map((part) => part.agentId))) {
@@ -208,6 +206,22 @@ export class PartRunner {
     const isAtWork = services.turns.activity().some((turn) => turn.agentId === agentId);
     if (!isAtWork && isMarked(services.kv, 'asked', id))
       tellHeld(services, { agentId, reason: 'split', conversationId }, cause);
+  }
+
+  /** Those that were stopped wait for nothing any more. */
+  #dropHeld(queued: readonly SplitPart[]): void {
+    const ended = [...this.#held.keys()].filter((id) => !queued.some((part) => part.id === id));
+    for (const id of ended) this.#held.delete(id);
+    for (const part of ended.flatMap((id) => this.core.store.getSplit(id) ?? []))
+      if (!this.heldWork(part.agentId)) this.#tellNoMore(part);
+    if (ended.length > 0) agentActivityOf(this.core.services.bus).announce();
+  }
+
+  #tellNoMore({ id: splitId, agentId, groupId }: SplitPart): void {
+    const { services, store } = this.core;
+    const chatId = store.getGroup(groupId)?.conversationId;
+    const remove = () => chatId && removeHeldLines(services, agentId, chatId);
+    guarded(services.log, 'that parts were held still stands there', remove, { splitId });
   }
 
   async #openFolder(group: SplitGroup, part: SplitPart): Promise<void> {

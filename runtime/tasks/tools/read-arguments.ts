@@ -5,6 +5,7 @@ import { humanId, isHumanId } from '../../../common/ids.ts';
 import type { Task } from '../../../common/records/task.ts';
 import { isOpenTask, teamWord } from '../../../common/tasks/task-state.ts';
 import { quoted } from '../../../common/text/wording.ts';
+import { localDate } from '../../../common/time/local-time.ts';
 import { nextMorning } from '../../../common/time/next-morning.ts';
 import { readTimes } from '../../../common/time/phrases/read-times.ts';
 import { personZone } from '../../storage/person-zone.ts';
@@ -28,18 +29,20 @@ export function readWait(context: ToolContext, text: string, untilText: string |
   const wait = waitOf(context, why, task?.id);
   const earlier = task?.waitingOn?.on === wait.on && task.waitingOn.why === why ? task.waitingOn : undefined;
   const time = readTime(context, 'until', untilText);
-  // Nobody follows up at midnight.
-  const morning = time?.dayOnly ? nextMorning(time.at - 1, personZone(context.services)) : undefined;
+  const { services } = context;
+  const [now, zone] = [services.clock.now(), personZone(services)];
+  // Nobody follows up at midnight, nor on a day that may still bring it.
+  const isToday = time?.dayOnly && localDate(time.at, zone) === localDate(now, zone);
+  const morning = time?.dayOnly ? nextMorning(isToday ? now : time.at - 1, zone) : undefined;
   const until = time === undefined ? earlier?.until : (morning ?? time?.at);
   if (until !== undefined) {
     const followedUp = (until === earlier?.until && earlier.followedUp) || undefined;
-    const followUp = morning ? 'Follow-up: that day at 09:00 local.' : undefined;
+    const followUp = time?.dayOnly ? `Follow-up: ${isToday ? 'tomorrow' : 'that day'} at 09:00 local.` : undefined;
     return { waitingOn: dropUndefined({ ...wait, until, followedUp }), followUp };
   }
   if (wait.on !== 'outside') return { waitingOn: wait };
-  const { services } = context;
   return {
-    waitingOn: { ...wait, until: nextMorning(services.clock.now(), personZone(services)) },
+    waitingOn: { ...wait, until: nextMorning(now, zone) },
     followUp: 'Default follow-up: tomorrow at 09:00 local.',
   };
 }
