@@ -307,11 +307,12 @@ test('parts of what was told at home work there, and no other turn hears of them
 });
 
 test('after a yes, other models do the parts that a picked one cannot, and answer with them', async () => {
-  const { room, origin, server, offers, letOther, next, answers } = await withPartsAtHome();
+  const { services, ben, room, origin, server, offers, letOther, next, answers } = await withPartsAtHome();
   await server('off');
   await origin.end('On it.');
   await settled();
   expect(offers()).toMatchObject([{ model: 'cloud' }]);
+  expect(services.splits.list({ agentId: ben })[0]?.splits[0]?.error).toContain('llama is not running');
   await letOther(room);
   const [hotels, trains] = [await next(), await next()];
   await hotels.end('The Ritz');
