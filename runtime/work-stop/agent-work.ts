@@ -21,7 +21,6 @@ type Needs = Pick<
   | 'ownership'
   | 'scheduler'
   | 'engines'
-  | 'splits'
   | 'turns'
   | 'workStop'
   | 'computer'

@@ -24,7 +24,6 @@ export type EndStoppedLinesNeeds = Pick<
   | 'tasks'
   | 'ownership'
   | 'scheduler'
-  | 'splits'
   | 'turns'
 >;
 

@@ -21,7 +21,7 @@ import { wasBegun } from '../turns/ways-back.ts';
 import { colleaguesBehind, isForSame } from '../visibility/colleague-turn.ts';
 
 export type EndStoppedWorkNeeds = MarkReadNeeds &
-  Pick<Services, 'security' | 'agents' | 'ownership' | 'turns' | 'scheduler' | 'splits'>;
+  Pick<Services, 'security' | 'agents' | 'ownership' | 'turns' | 'scheduler'>;
 
 /**
  * The app may end between a stop and the end of the turns that it had told of it. These end at the next start as they would

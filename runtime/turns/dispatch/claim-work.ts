@@ -183,10 +183,7 @@ export function wakeIds(wakes: readonly Wake[]): string[] {
  * done with another's rights; nor does what was told to a model at home alone. Only letters that came within a minute are one matter: else each mail of a flood would cost
  * a turn.
  */
-export function subjectOfWake(
-  services: Pick<Services, 'db' | 'chats' | 'tasks' | 'scheduler' | 'splits'>,
-  wake: Wake,
-): string {
+export function subjectOfWake(services: Pick<Services, 'db' | 'chats' | 'tasks' | 'scheduler'>, wake: Wake): string {
   const { conversationId, taskId, origin } = wake;
   if (isNewMail(wake)) return [wake.coalesceKey, wake.dueAt].join('\n');
   const mail = origin?.mailScope && mailOriginKey(origin);

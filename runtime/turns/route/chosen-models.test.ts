@@ -325,6 +325,23 @@ test('after a yes, other models do the parts that a picked one cannot, and answe
   expect(answers(room).at(-1)).toMatchObject({ body: 'All found.' });
 });
 
+test('what parts have brought back at home is merged elsewhere only after a yes', async () => {
+  const { say, room, origin, server, letOther, next, asked, offers } = await withPartsAtHome();
+  await origin.end('On it.');
+  const [hotels, trains] = [await next(), await next()];
+  say(room, 'Something else');
+  const other = await next();
+  await hotels.end('The Ritz');
+  await trains.end('The 8:15');
+  await server('off');
+  await other.end('Fine.');
+  expect([await asked(), offers().length]).toEqual([[], 1]);
+  await letOther(room);
+  const merging = await next();
+  expect([merging.model, merging.text]).toEqual(['cloud', expect.stringContaining('The Ritz')]);
+  await merging.end('Both found.');
+});
+
 test('words stay at home when the pinned server was removed; a server on the web may be the home', async () => {
   const { services, say, room, ben, asked, offers } = await withTwoServers();
   services.agents.update(ben, { modelPolicy: { pin: near } });

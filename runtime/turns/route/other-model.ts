@@ -8,7 +8,7 @@ import { publishMessage } from '../../org/chats/lines/publish-line.ts';
 import { chatCoalesceKey } from '../../org/delivery/wake-keys.ts';
 import type { Services } from '../../services.ts';
 import { wordsOfChat } from '../input/words-of.ts';
-import { homeOfWork, letWorkLeaveHome } from './home-of-work.ts';
+import { homeOfNews, letNewsLeaveHome } from './home-of-work.ts';
 
 const linesLookedAt = 200;
 
@@ -24,12 +24,12 @@ export function letOtherModel(services: Services, agentId: string, conversationI
     : [];
   const told = wakes
     .waiting([agentId])
-    .filter((wake) => [wake.conversationId, undefined].includes(conversationId) && homeOfWork(services, wake));
+    .filter((wake) => [wake.conversationId, undefined].includes(conversationId) && homeOfNews(services, wake));
   const bond = ownBond(services, agent);
   db.tx(() => {
     for (const line of waiting)
       pickFor(services, line, agentId, { ...hintFor(line.meta.modelHint, agentId), free: true });
-    for (const wake of told) letWorkLeaveHome(services, wake);
+    for (const wake of told) letNewsLeaveHome(services, wake);
     const hasParts = splits.letOtherModel(agentId, conversationId);
     if (waiting.length + told.length === 0 && !hasParts && bond) allowStandIn(kv, agentId, bond, clock.now());
     // After a failure the work may rest for a while, which ends with this.
