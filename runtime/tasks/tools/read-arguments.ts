@@ -4,13 +4,15 @@ import { throwBadRequest } from '../../../common/errors.ts';
 import { humanId, isHumanId } from '../../../common/ids.ts';
 import type { Task } from '../../../common/records/task.ts';
 import { isOpenTask, teamWord } from '../../../common/tasks/task-state.ts';
-import { quoted } from '../../../common/text/wording.ts';
+import { capitalized } from '../../../common/text/cut-text.ts';
+import { joined, quoted } from '../../../common/text/wording.ts';
 import { localDate } from '../../../common/time/local-time.ts';
 import { nextMorning } from '../../../common/time/next-morning.ts';
 import { readTimes } from '../../../common/time/phrases/read-times.ts';
 import { personZone } from '../../storage/person-zone.ts';
 import { isPersonWord, requireMemberIds, resolveMemberIds } from '../../tools/resolve-members.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
+import { memberDisplayName } from '../../visibility/member-names.ts';
 import { todoTime } from '../schedules/timer-todos.ts';
 import type { NewWait } from '../work/changes/create-task.ts';
 import { timeDescription } from './task-arguments.ts';
@@ -19,7 +21,7 @@ const taskIds = /\btask_[a-z0-9]{8,40}\b|\b\d+\.\d+\.\d+\b/g;
 
 interface ReadWait {
   waitingOn: NewWait;
-  /** Tells the agent of a follow-up time that it did not choose. */
+  /** Tells the agent of a follow-up time that it did not choose, or that the awaited person knows of nothing yet. */
   followUp?: string;
 }
 
@@ -29,6 +31,7 @@ export function readWait(context: ToolContext, text: string, untilText: string |
   const wait = waitOf(context, why, task?.id);
   const earlier = task?.waitingOn?.on === wait.on && task.waitingOn.why === why ? task.waitingOn : undefined;
   const time = readTime(context, 'until', untilText);
+  const unheard = earlier ? '' : unheardBy(context, wait);
   const { services } = context;
   const [now, zone] = [services.clock.now(), personZone(services)];
   // Nobody follows up at midnight, nor on a day that may still bring it.
@@ -37,14 +40,23 @@ export function readWait(context: ToolContext, text: string, untilText: string |
   const until = time === undefined ? earlier?.until : (morning ?? time?.at);
   if (until !== undefined) {
     const followedUp = (until === earlier?.until && earlier.followedUp) || undefined;
-    const followUp = time?.dayOnly ? `Follow-up: ${isToday ? 'tomorrow' : 'that day'} at 09:00 local.` : undefined;
-    return { waitingOn: dropUndefined({ ...wait, until, followedUp }), followUp };
+    const when = morning !== undefined && `Follow-up: ${isToday ? 'tomorrow' : 'that day'} at 09:00 local.`;
+    return {
+      waitingOn: dropUndefined({ ...wait, until, followedUp }),
+      followUp: joined(' ', [unheard, when]) || undefined,
+    };
   }
-  if (wait.on !== 'outside') return { waitingOn: wait };
+  if (wait.on !== 'outside') return { waitingOn: wait, followUp: unheard || undefined };
   return {
     waitingOn: { ...wait, until: nextMorning(now, zone) },
     followUp: 'Default follow-up: tomorrow at 09:00 local.',
   };
+}
+
+/** An agent is woken when somebody waits on it; a person reads what the agent asks in its own words. */
+function unheardBy({ services }: ToolContext, { who }: NewWait): string {
+  if (!who || !isHumanId(who)) return '';
+  return `${capitalized(memberDisplayName(services, who))} hears nothing of the wait itself: unless I have asked already, I ask now, in a line to them or a to-do for them.`;
 }
 
 function waitOf(context: ToolContext, why: string, ownId: string | undefined): NewWait {
