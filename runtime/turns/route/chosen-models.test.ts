@@ -306,6 +306,15 @@ test('parts of what was told at home work there, and no other turn hears of them
   await (await next()).end('The Ritz, then the 8:15.');
 });
 
+test('results from home stay there when their agent moves to another PC', async () => {
+  const { services, ben, origin, next } = await withPartsAtHome();
+  await origin.end('On it.');
+  const [hotels] = [await next(), await next()];
+  await hotels.end('The Ritz');
+  services.splits.leave(ben);
+  expect(services.wakes.list(ben).at(-1)?.note).toContain('what they brought back stays there');
+});
+
 test('after a yes, other models do the parts that a picked one cannot, and answer with them', async () => {
   const { services, ben, room, origin, server, offers, letOther, next, answers } = await withPartsAtHome();
   await server('off');
