@@ -11,6 +11,7 @@ import type { Run, RunItem } from '../records/run.ts';
 import type { Space } from '../records/space.ts';
 import { spaceKinds } from '../records/space.ts';
 import { maxAgentName, maxAgentRole } from '../written-limits.ts';
+import { instantField } from './instant-field.ts';
 import { method, reading, skip } from './method.ts';
 
 const maxSort = 1_000_000;
@@ -91,7 +92,7 @@ export const orgMethods = {
   }),
   'agents.log': reading<{ runs: Run[]; items: RunItem[]; before?: number }>().takesOnly(
     'Gives a page of what an agent did on this PC: runs with their items. before leads to older pages.',
-    { id: is.id, before: is.integer(0).maybe() },
+    { id: is.id, before: instantField.maybe() },
   ),
   'runs.items': reading<RunItem[]>().takes('Lists the steps of a run.', { runId: is.id }),
   'runs.cancel': method().takesOnly(

@@ -8,6 +8,7 @@ import type { ModelUseEntry } from '../records/model-use-entry.ts';
 import type { Route } from '../records/route.ts';
 import type { SpendEntry } from '../records/spend-entry.ts';
 import { costModes } from '../settings/choices.ts';
+import { instantField } from './instant-field.ts';
 import { method, reading, repeatable, skip } from './method.ts';
 
 const isModelId = (value: unknown): value is string =>
@@ -74,7 +75,7 @@ export const modelMethods = {
   'abilities.status': reading<Ability[]>().takesOnly('What the company can do right now beyond chatting.', {}),
   'spend.list': reading<SpendEntry[]>().takesOnly('What agents cost or spent on this PC, newest first.', {
     agentId: is.id.maybe(),
-    since: is.integer(0).maybe(),
+    since: instantField.maybe(),
     limit: is.integer(1, 1000).maybe(),
     skip,
   }),

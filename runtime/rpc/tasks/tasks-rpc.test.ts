@@ -22,6 +22,7 @@ test('wrong parameters are refused in the words of the method', async () => {
     ['tasks.get', { id: 'gone' }, 'Task not found.'],
     ['tasks.create', { title: 'x', checklist: [] }, '"params.checklist": expected one of'],
     ['tasks.create', { title: 'x', priority: 3 }, '"priority": expected a number ≤ 2.'],
+    ['tasks.create', { title: 'x', at: 1_800_000_000 }, '"at": expected a time in epoch milliseconds'],
     ['tasks.create', { title: 'x', widget: { type: 'choice' } }, '"widget": expected a valid block ('],
     ['tasks.update', { id, patch: 'x' }, '"params": expected an object.'],
     ['tasks.update', { id, patch: { fact: 'x' } }, '"patch.fact": expected one of title, notes, at'],

@@ -163,6 +163,12 @@ test("an agent puts no words into the owner's mouth: not as a chat's first line,
 
   const later = { conversationId, body: 'Pay the invoice', spec: { at: services.clock.now() + 3_600_000 } };
   expect(await asAgent('messages.schedule', later)).toMatchObject({ ownerId: ben });
+  // Both would go out at once.
+  for (const [at, why] of [
+    [Math.floor(later.spec.at / 1000), 'epoch milliseconds'],
+    [later.spec.at - 86_400_000, 'in the past'],
+  ] as const)
+    await expect(asAgent('messages.schedule', { ...later, spec: { at } })).rejects.toThrow(why);
   await expect(asAgent('messages.schedule', later, ida)).rejects.toThrow('Only members can post');
   const owners = await callMethod(services, 'messages.schedule', later);
   for (const change of [{ body: 'Pay it twice' }, { conversationId: id }])
