@@ -52,7 +52,11 @@ export async function postAgentLine(
     replyTo,
     runId: turns.find((turn) => turn.agentId === agentId && !turn.split)?.runId,
   });
-  const repair = blockErrorLines(body);
+  const unheard = (params.mentions ?? []).filter((id) => id !== agentId && !line.mentions.includes(id));
+  const repair = [
+    ...blockErrorLines(body),
+    ...unheard.map((id) => `${services.chats.nameOf(id)} is not in this chat, and was not told.`),
+  ];
   return repair.length > 0 ? { ...line, repair } : line;
 }
 

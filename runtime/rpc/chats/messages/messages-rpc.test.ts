@@ -70,15 +70,17 @@ test('a bad line is refused by its parameter, and nothing is posted', async () =
   expect(services.chats.messages(conversationId)).toEqual([]);
 });
 
-test("an agent's call posts the agent's own line in its run, and hears of its broken asks", async () => {
+test("an agent's call posts the agent's own line in its run, and hears of its broken asks and of whom it missed", async () => {
   const turns = (agentId: string) => [
     { agentId, runId: 'part', split: { id: 's' } },
     { agentId, runId: 'main' },
   ];
-  const { services, send, ben } = await inChat();
+  const { services, send, ben, ida } = await inChat();
   Object.assign(services, { turns: { activity: () => turns(ben), noteReply() {} } });
-  const line = await send({ body: '```ui\n{"type":"choice"}\n```', clientId: 'c1' }, callers.agent(ben));
-  expect(line).toMatchObject({ authorId: ben, authorKind: 'agent', runId: 'main', repair: [expect.any(String)] });
+  const ask = { body: '```ui\n{"type":"choice"}\n```', mentions: [ida], clientId: 'c1' };
+  const line = await send(ask, callers.agent(ben));
+  const repair = [expect.stringContaining('choice'), 'Ida is not in this chat, and was not told.'];
+  expect(line).toMatchObject({ authorId: ben, authorKind: 'agent', runId: 'main', repair });
   expect((await send({ body: 'Again', clientId: 'c1' }, callers.agent(ben))).id).not.toBe(line.id);
 });
 
