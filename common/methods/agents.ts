@@ -52,7 +52,7 @@ export const orgMethods = {
     name: is.text(maxAgentName).maybe(),
     template: is.text(80).maybe(),
     role: is.text(maxAgentRole, { allowEmpty: true }).maybe(),
-    managerId: is.id.maybe(),
+    managerId: is.agentId.maybe(),
     spaceId: is.id.maybe(),
     instructions: instructionsField.maybe(),
     mode: is.text(60).maybe(),
@@ -79,7 +79,7 @@ export const orgMethods = {
     'Archives an agent. A successor takes its place and its reports; without one they move up.',
     {
       id: is.id,
-      successorId: is.id.maybe(),
+      successorId: is.agentId.maybe(),
     },
   ),
   'agents.restore': method<Agent>().takes('Brings an archived agent back.', { id: is.id }),
@@ -97,6 +97,6 @@ export const orgMethods = {
   'runs.items': reading<RunItem[]>().takes('Lists the steps of a run.', { runId: is.id }),
   'runs.cancel': method().takesOnly(
     "Stops a run. With agentId and chatId, that agent's turn in the chat is stopped when this run is already over.",
-    { runId: is.id, agentId: is.id.maybe(), chatId: is.id.maybe() },
+    { runId: is.id, agentId: is.agentId.maybe(), chatId: is.id.maybe() },
   ),
 };

@@ -64,7 +64,7 @@ const color = is
 export const calendarMethods = {
   'calendar.list': reading<CalendarList>().takesOnly(
     "Lists the person's appointments and to-dos with a time; with agentId, that agent's.",
-    { from: time, to: time, agentId: is.id.maybe() },
+    { from: time, to: time, agentId: is.agentId.maybe() },
   ),
   'calendar.add': method<{ event: CalendarEntry; task?: Task }>().takesOnly(
     'Puts a to-do, or with kind "event" an appointment, into the calendar.',

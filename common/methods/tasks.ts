@@ -25,7 +25,7 @@ export const taskMethods = {
       // Its reader words an unknown status for the owner and for a colleague differently.
       status: is.field<string[], readonly TaskStatus[]>(statusWords.shape.keywords, statusWords.read).maybe(),
       assigneeKind: is.oneOf(assigneeKinds).maybe(),
-      assigneeId: id.maybe(),
+      assigneeId: is.agentId.maybe(),
       spaceId: id.maybe(),
       search: is.text(200, { allowEmpty: true }).maybe(),
       includeSteps: is.boolean.maybe(),
