@@ -24,6 +24,9 @@ const forOthers = {
     engine_sessions.folded_at knowledge.embedding_profile media.loudness_partial media.measured_at media.peak_db media.rms_db`,
 };
 
+/** There tsc asks for each setting of a chat, so that they name also those which have no effect. */
+const namesChatSettings = /\/(?:chat-settings-field|own-in-chat|chat-setting-words|update-chat)\.ts$/;
+
 const folders = ['app', 'common', 'desktop', 'machine', 'meet', 'runtime'];
 const files = projectFiles(...folders).filter(
   (file) => /(?<!\.test|\.test-support|\.d)\.tsx?$/.test(file) && !/\/(?:fake|demo)\//.test(file),
@@ -81,7 +84,11 @@ const used: [
     namesIn('common/errors.ts', /^ {2}'(\w+)',$/gm),
     (name, file, text) => file !== 'common/errors.ts' && text.includes(`'${name}'`),
   ],
-  ['reads the chat setting', Object.keys(chatSettings), (name, file, text) => !isTable(file) && hasWord(text, name)],
+  [
+    'reads the chat setting',
+    Object.keys(chatSettings),
+    (name, file, text) => !isTable(file) && !namesChatSettings.test(file) && hasWord(text, name),
+  ],
   [
     'uses the column',
     columns(),

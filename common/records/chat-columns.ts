@@ -13,7 +13,10 @@ function people<Value>(field: Field & { own?: never }): Setting<Value, 'people'>
   return field;
 }
 
-/** Each person sets it for themselves alone: `common/chats/own-in-chat.ts` then asks how it is read. */
+/**
+ * Each person sets it for themselves alone: `common/chats/own-in-chat.ts` then asks how it is read. All their devices get it,
+ * colleagues only what is also `read`; agents see the owner's.
+ */
 function each<Value>(field: Field = {}): Setting<Value, 'people'> & { own: true } {
   return { ...own, ...field };
 }

@@ -1,5 +1,6 @@
 import { dropUndefined } from '../../../../common/columns.ts';
 import type { Sent } from '../../../../common/methods/methods.ts';
+import type { NothingElse } from '../../../../common/nothing-else.ts';
 import type { SpokenAudio } from '../../../../common/records/hearing.ts';
 import { settingPatterns } from '../../../../common/settings/patterns.ts';
 import { pcm16ToFloat } from '../../../../common/sound/pcm.ts';
@@ -273,9 +274,10 @@ function piecesOf(line: SpokenLine): SpokenLine[] {
 }
 
 /** The PC knows no voice of this device's system. */
-function requestFor(line: SpokenLine): Sent<'voice.speak'> {
-  const isSpeaker = settingPatterns.speaker.test(line.voice ?? '');
-  return dropUndefined<Sent<'voice.speak'>>({ ...line, voice: isSpeaker ? line.voice : undefined });
+function requestFor({ text, voice, language, ...rest }: SpokenLine): Sent<'voice.speak'> {
+  rest satisfies NothingElse;
+  const isSpeaker = settingPatterns.speaker.test(voice ?? '');
+  return dropUndefined<Sent<'voice.speak'>>({ text, voice: isSpeaker ? voice : undefined, language });
 }
 
 // A reply is spoken in pieces: the first is heard while the next is made.

@@ -10,7 +10,8 @@ export type LetterText = string & { readonly [made]: true };
 
 /**
  * The agent's words as a letter bears them, and as the person reads them who is asked about it. Whatever is added here,
- * `mail-tool-table.ts` tells agents, or they add it, too.
+ * `mail-tool-table.ts` tells agents, or they add it, too. It is made for the question and again for the letter: what may
+ * change between the two, `NamedFacts` holds, so that no other letter goes.
  */
 export function letterText(written: string): LetterText {
   return written as LetterText;

@@ -34,7 +34,7 @@ export function refuseSecondTry(target: MailTarget, letter: LetterNotInSent): vo
   const earlier = lettersNotInSent(target).find((other) => isEarlierTry(other, letter));
   if (!earlier) return;
   throw new MailError(
-    `Not sent: ${letterText(earlier)} Only if it is known that it did not arrive, or the person wants it sent once more: again: true.`,
+    `Not sent: ${triedLetter(earlier)} Only if it is known that it did not arrive, or the person wants it sent once more: again: true.`,
   );
 }
 
@@ -44,7 +44,7 @@ export async function missingInSent(mailbox: ImapMailbox, target: MailTarget): P
     // Some providers put the copy there themselves.
     const { uids } = await mailbox.search({ role: 'sent' }, ['HEADER Message-ID', imapString(letter.messageId)]);
     if (uids.length > 0) forgetNotInSent(target, letter);
-    else missing.push(letterText(letter));
+    else missing.push(triedLetter(letter));
   }
   return missing;
 }
@@ -54,7 +54,7 @@ function isEarlierTry(earlier: LetterNotInSent, { to, subject, at }: LetterNotIn
   return !earlier.isSent && earlier.to === to && earlier.subject === subject && earlier.at > at - weekMs;
 }
 
-function letterText({ subject, to, at, isSent }: LetterNotInSent): string {
+function triedLetter({ subject, to, at, isSent }: LetterNotInSent): string {
   const when = new Date(at).toISOString().slice(0, 16).replace('T', ' ');
   return isSent
     ? `"${subject}" to ${to} went out (${when} UTC), without a copy in Sent.`
