@@ -79,6 +79,7 @@ test('a script’s ot reads, posts as a sender of its own, and gets nowhere with
     [['call', 'settings.update', '{"security":{"mode":"trust"}}'], 'The security mode and its switches are'],
     [['call', 'settings.update', '{"profile":{"name":"X"}}'], 'names no agent'],
     [['call', 'security.answer', '{"id":"apr_1","answer":"once"}'], 'Answering a security request is'],
+    [['call', 'schedules.add'], 'Unknown method. There are schedules.delete, schedules.list,'],
     [['todos'], 'agent without its proof', { TAMSEL_AGENT: agentId, TAMSEL_AGENT_PROOF: runtime.launchToken }],
   ];
   for (const [args, said, env] of refused) {
