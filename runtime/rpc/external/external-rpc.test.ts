@@ -181,4 +181,6 @@ test('an outside agent goes on under the id that its chat had before two compani
   const topics = new Set<string>();
   await callMethod(services, 'events.subscribe', { topics: [`chat:${conversationId}`] }, scope, { topics });
   expect([...topics]).toEqual([`chat:${sent.conversationId}`]);
+  const elsewhere = callMethod(services, 'events.subscribe', { topics: ['chat:9.9.9'] }, scope);
+  await expect(elsewhere).rejects.toThrow('only use their own chat');
 });

@@ -47,11 +47,14 @@ const maxPerCall = { owner: 64, device: 64, person: 40, external: 8 };
 
 /** A topic the caller may not hear is dropped without a word, so that it tells nothing of what exists. */
 const subscribe: Handler<'events.subscribe'> = (params, context) => {
-  const { topics } = context;
+  const { topics, scope } = context;
   requireLiveCaller(context);
-  const added = new Set(
-    readTopics(params, context).filter((topic) => !topics.has(topic) && callerMayHearTopic(context, topic)),
-  );
+  const asked = readTopics(params, context);
+  const heard = asked.filter((topic) => callerMayHearTopic(context, topic));
+  // It would wait for good, and knows of its own chat alone anyway.
+  if (scope.kind === 'external' && heard.length === 0 && asked.some((topic) => topic.startsWith('chat:')))
+    throw new OstrelError('forbidden', 'External agents can only use their own chat.');
+  const added = new Set(heard.filter((topic) => !topics.has(topic)));
   if (topics.size + added.size > maxPerConnection) {
     throw new OstrelError('conflict', 'Too many subscriptions on this connection.');
   }
