@@ -102,6 +102,7 @@ test('lines come in pages, the newest last', async () => {
     (await callMethod(services, 'messages.list', { conversationId, ...params })).map(({ seq }) => seq);
   expect(await page({})).toEqual(lines.slice(5).map(({ seq }) => seq));
   expect(await page({ beforeSeq: 6, limit: 2 })).toEqual([4, 5]);
+  expect(await page({ afterSeq: 2, beforeSeq: 6 })).toEqual([3, 4, 5]);
   expect(await page({ before: lines[2]!.id, beforeSeq: 50 })).toEqual([1, 2]);
   await expect(page({ before: say(chat([ben]), 'Elsewhere').id })).rejects.toThrow('Line not found.');
 });

@@ -166,10 +166,11 @@ const listMessages: Handler<'messages.list'> = (params, context) => {
   const { usual, max, settledOnly } = scope.kind === 'external' ? outsidersPages : ownPages;
   const { limit = usual } = params;
   if (limit > max) rejectParam('limit', `a number ≤ ${max}`);
-  const isShown = ({ state }: Message) => !settledOnly || state !== 'streaming';
+  const end = readUpperBound(params, services, access);
+  const isShown = ({ state, seq }: Message) => (!settledOnly || state !== 'streaming') && seq < (end ?? Infinity);
   const page =
     params.afterSeq === undefined
-      ? messagePage(services, access, readUpperBound(params, services, access), limit, settledOnly)
+      ? messagePage(services, access, end, limit, settledOnly)
       : services.chats.messagesFor(access, { afterSeq: params.afterSeq, limit }).filter(isShown);
   return page.map((line) => caller.message(line));
 };
