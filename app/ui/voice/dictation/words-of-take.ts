@@ -20,7 +20,7 @@ export interface DictationResult extends Transcript {
 
 const noticeMs = 10_000;
 const nothingHeardMs = 4000;
-export const nothing: DictationResult = { text: '', kept: [], landed: async () => {} };
+const nothing: DictationResult = { text: '', kept: [], landed: async () => {} };
 
 export function spokenLanguage(): string | undefined {
   return settingsValue.peek()?.profile.language;
