@@ -168,14 +168,14 @@ export class VoiceTalk {
     if (talk) this.#end(talk);
   }
 
-  /** The person hangs up: here it is over at once. The call ends when it has their last words. */
-  async hangUp(chatId: string): Promise<void> {
+  /** The person hangs up, or does what ends it (`why`): here it is over at once. The call ends when it has their last words. */
+  async hangUp(chatId: string, why?: string): Promise<void> {
     const talk = this.#talkIn(chatId);
     if (!talk) return;
     this.#talks = this.#talks.filter((one) => one !== talk);
     this.#reading.drop(talk);
     this.#hold();
-    this.#changed();
+    this.#changed(why);
     await waitAtMost(
       lastWordsMs,
       this.#taken.then(() => talk.sent),
