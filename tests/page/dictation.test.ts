@@ -196,6 +196,15 @@ test('a recording for a chat that was deleted before it went can still be heard'
   await expect.poll(() => page.evaluate(() => localStorage.getItem('ot.stranded'))).toBe('["Buy oats."]');
 });
 
+test('what is said into a chat that is deleted meanwhile is left to the person', async () => {
+  const { runtime, chatId, page, button, hears, speak } = await speaking();
+  hears('Buy oats.');
+  await speak(2);
+  await runtime.call('chats.delete', { id: chatId });
+  await button('Stop').click();
+  await expect.poll(() => page.evaluate(() => localStorage.getItem('ot.stranded'))).toBe('["Buy oats."]');
+});
+
 test('a runtime that is killed while it hears is not paid for twice, and the recording stays', async () => {
   const { page, runtime, button, hears, speak, text, provider } = await speaking();
   provider.answer(transcriptions, 'hang');

@@ -38,5 +38,5 @@ async function hearLeft(left: LeftTake): Promise<SpeechEnd> {
   const result = await transcribing(head.draft, (signal) =>
     wordsOf(takes.finishLeft(left, options, signal), chatId !== undefined, true),
   );
-  return result ? land(chatId ? head : await wordsPlace(head.draft), result) : 'cancelled';
+  return result ? land(head, result) : 'cancelled';
 }
