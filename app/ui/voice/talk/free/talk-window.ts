@@ -151,6 +151,7 @@ class WindowVoice {
     // What is dictated is not for the chats that are talked with.
     startingDictation.subscribe((key) => key && this.hangUpAll(nowDictated));
     currentChatId.subscribe((chatId) => chatId && void resumeListening(chatId));
+    microphoneMuted.subscribe((muted) => muted && this.#loop?.mute());
   }
 
   /** The microphone serves this chat from now on. */
