@@ -196,6 +196,17 @@ test('a recording for a chat that was deleted before it went can still be heard'
   await expect.poll(() => page.evaluate(() => localStorage.getItem('ot.stranded'))).toBe('["Buy oats."]');
 });
 
+test('whoever has gone on is led to the recording that stands in place of their words', async () => {
+  const { page, button, provider, speak } = await speaking();
+  provider.answer(transcriptions, { status: 400 });
+  await speak(2);
+  await page.evaluate(() => location.assign('#/tasks'));
+  await button('Stop').click();
+  await page.getByText(/^Dictation not transcribed · /).waitFor();
+  await button('Open').click();
+  await button('Transcribe again').waitFor();
+});
+
 test('what is said into a chat that is deleted meanwhile is left to the person', async () => {
   const { runtime, chatId, page, button, hears, speak } = await speaking();
   hears('Buy oats.');

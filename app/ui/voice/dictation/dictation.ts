@@ -1,6 +1,7 @@
 // Speaking into a composer, or another field. One dictation runs in a window at a time.
 
 import { toastError } from '../../controls/notices/toasts.ts';
+import { chatsById } from '../../data/chats/chat-store.ts';
 import type { TextSelection } from '../../data/dictation/text-change.ts';
 import { draftOf } from '../../data/drafts/drafts.ts';
 import { limitedApp } from '../../foundation/platform.ts';
@@ -67,12 +68,12 @@ export function stopDictation(): Promise<SpeechEnd> {
 }
 
 /** Nothing when the person wants none of it any more. */
-async function finish({ place, field, problem: known }: Dictation): Promise<DictationResult | undefined> {
+async function finish({ place, problem: known }: Dictation): Promise<DictationResult | undefined> {
   const [key, problem] = [place.draft, known && voiceProblem()];
-  if (problem) return keepRecorded(problem, !field);
-  const chatId = field ? undefined : key;
+  const chatId = chatsById.has(key) ? key : undefined;
+  if (problem) return keepRecorded(problem, chatId);
   const ending = (signal: AbortSignal) => takes.finish(spokenLanguage(), { chatId, signal });
-  return transcribing(key, (signal) => wordsOf(ending(signal), !field));
+  return transcribing(key, (signal) => wordsOf(ending(signal), chatId));
 }
 
 /** Nothing of it stays. */

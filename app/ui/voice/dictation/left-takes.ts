@@ -36,7 +36,7 @@ async function hearLeft(left: LeftTake): Promise<SpeechEnd> {
   const chatId = chatsById.has(head.draft) ? head.draft : undefined;
   const options = { language: spokenLanguage(), chatId, owner: head.draft };
   const result = await transcribing(head.draft, (signal) =>
-    wordsOf(takes.finishLeft(left, options, signal), chatId !== undefined, true),
+    wordsOf(takes.finishLeft(left, options, signal), chatId, true),
   );
   return result ? land(head, result) : 'cancelled';
 }

@@ -1,10 +1,11 @@
 import type { MessageLevel } from '../../../../../common/chats/line-levels.ts';
 import { newId } from '../../../../../common/ids.ts';
 import { showToast } from '../../../controls/notices/toasts.ts';
-import { type Chat, currentChatId } from '../../../data/chats/chat-store.ts';
+import type { Chat } from '../../../data/chats/chat-store.ts';
 import { hasContent } from '../../../data/drafts/draft.ts';
 import { draftOf } from '../../../data/drafts/drafts.ts';
 import { awaitDictation, heardSoFar } from '../../../voice/dictation/dictation.ts';
+import { elsewhere } from '../../../voice/dictation/words-of-take.ts';
 import { dropTranscribing, showTranscribing } from '../../outbox/transcribing.ts';
 
 const noticeMs = 10_000;
@@ -31,7 +32,6 @@ export async function submitSpoken(
 
 /** Whoever has pressed "Send" may look elsewhere by now. */
 function tellUnsent(conversationId: string): void {
-  const isSeen = currentChatId.peek() === conversationId;
   const body = 'Not all that you said became text. Look at the message, then send it.';
-  showToast({ title: 'Not sent yet', body, tone: 'error', ...(!isSeen && { conversationId }) }, noticeMs);
+  showToast({ title: 'Not sent yet', body, tone: 'error', ...elsewhere(conversationId) }, noticeMs);
 }
