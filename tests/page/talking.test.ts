@@ -65,6 +65,15 @@ test.each<[way: string, leave: (page: Awaited<ReturnType<typeof talkingPage>>) =
   expect(said).toMatchObject([{ body: expect.stringMatching(/^Heard/), meta: { call: { id } } }]);
 });
 
+test('whoever looks at something else during a call reads in its pill why they hear nothing', async () => {
+  const { page, button, callManager } = await talkingPage('Fine.', { speaks: false });
+  say(silence(3), voice(1.5), silence(60));
+  await callManager();
+  await page.getByText('Can’t speak here').waitFor();
+  await button('Shrink the call').click();
+  await button('Back to the call').getByText('Can’t speak here').waitFor();
+});
+
 /** A voice of the browser that reads for a minute, unless it is stopped. */
 const browserVoice = `{
   let line;
