@@ -16,12 +16,13 @@ export function AgentModelRow({ agent, readOnly }: { agent: Agent; readOnly: boo
   const run = mainRunOf(agent.id);
   const lastLive = useRef<ModelFacts | undefined>(undefined);
   if (run?.model) lastLive.current = run;
-  const { data: lastStored, loading } = useLoad(() => lastModelOf(agent.id), [agent.id]);
+  const { data: lastStored, loading, error } = useLoad(() => lastModelOf(agent.id), [agent.id]);
+  const unknown = loading || error !== undefined;
   const facts = lastLive.current ?? lastStored;
-  const label = run && !run.model ? 'Choosing a model' : modelFactsText(facts ?? {}) || (loading ? '–' : 'Auto');
+  const label = run && !run.model ? 'Choosing a model' : modelFactsText(facts ?? {}) || (unknown ? '–' : 'Auto');
   const onThisPc = useOnThisPc();
   const pin = asText(agent.modelPolicy?.pin);
-  const state = run ? 'Working now' : facts ? `Its last turn${onThisPc}` : loading ? '' : 'Chosen when it works';
+  const state = run ? 'Working now' : facts ? `Its last turn${onThisPc}` : unknown ? '' : 'Chosen when it works';
   const hint = pin && pin !== 'auto' && pin !== facts?.model ? `${modelName(pin)} from its next context` : state;
   return (
     <SettingsRow label="Model" hint={hint}>
