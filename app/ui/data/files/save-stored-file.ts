@@ -32,7 +32,7 @@ export async function saveStoredFile(file: SavedFile, onProgress?: (share: numbe
   const address = `${shown}${shown.includes('?') ? '&' : '?'}download=1`;
   const isLarge = file.size > inMemoryLimit;
   // A download that is refused ends in the browser's list, without the reason.
-  const reply = await fetch(address, isLarge ? { headers: { Range: 'bytes=0-0' } } : {});
+  const reply = await fetch(address, isLarge ? { headers: { Range: 'bytes=0-0' }, cache: 'no-store' } : {});
   if (!reply.ok) throw new Error(await refusalIn(reply));
   // Only a file too large for the page's memory leaves its address, with the ticket, in the list of downloads.
   if (isLarge) follow(address, file.name);
