@@ -21,6 +21,7 @@ let lastTransfer: Promise<unknown> = Promise.resolve();
 
 type SavedFile = Pick<StoredFile, 'id' | 'name' | 'mime' | 'size'>;
 
+export const fileAwayText = 'This file is not here and its PC is not reachable right now.';
 const cannotSaveText = "This file can't be saved here.";
 
 /** Saves the file on the device that shows the page. */
@@ -40,7 +41,7 @@ export async function saveStoredFile(file: SavedFile, onProgress?: (share: numbe
 }
 
 async function refusalIn(reply: Response): Promise<string> {
-  if (reply.status === 404) return 'This file is not here and its PC is not reachable right now.';
+  if (reply.status === 404) return fileAwayText;
   const { message } = asObject(asObject(tryParseJson(await reply.text())).error);
   return asText(message) || `The file could not be read (${reply.status}).`;
 }
