@@ -1,6 +1,7 @@
 import { createServer, type ServerResponse } from 'node:http';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { deferred } from '../../../common/deferred.ts';
+import { newId } from '../../../common/ids.ts';
 import { dayMs, hourMs, minuteMs } from '../../../common/time/durations.ts';
 import { closeAtOnce, listenOnLoopback } from '../../../fakes/loopback.ts';
 import { insertRows } from '../../../tests/support/insert-rows.ts';
@@ -15,6 +16,7 @@ async function linked(...titles: string[]) {
   const feed = {
     titles,
     startsAt: '20260303T090000Z',
+    repeats: '',
     answer: undefined as ((response: ServerResponse) => unknown) | undefined,
   };
   const text = () =>
@@ -25,6 +27,7 @@ async function linked(...titles: string[]) {
         'BEGIN:VEVENT',
         `UID:${title}`,
         `DTSTART:${feed.startsAt}`,
+        ...(feed.repeats ? [`RRULE:${feed.repeats}`] : []),
         'DURATION:PT1H',
         `SUMMARY:${title}`,
         'END:VEVENT',
@@ -103,8 +106,23 @@ test('calendars are read before hours are offered or booked, and those that cann
   await expect(services.calendar.add({ text: 'Lunch', ...span }, 'agent_1')).rejects.toThrow('That time is taken');
 });
 
+test.each([
+  ['FREQ=YEARLY;BYWEEKNO=10,12', 1, ['Club (some of what repeats there)']],
+  ['FREQ=DAILY;BYHOUR=9,14;UNTIL=20260101', undefined, []],
+  ['FREQ=HOURLY;COUNT=3', 1, ['Club (some of what repeats there)']],
+  ['FREQ=WEEKLY', undefined, []],
+])('what repeats by %s leaves %j unclear, so its hours are not called free', async (repeats, unclear, unread) => {
+  const { feed, sync, calendarSources, services } = await linked('Training');
+  feed.repeats = repeats;
+  expect((await sync())?.unclear).toEqual(unclear);
+  const from = services.clock.now();
+  expect(calendarSources.unread('human', { from, to: from + hourMs })).toEqual(unread);
+});
+
 test('a calendar that is connected already is not connected twice, and namesakes can be told apart', async () => {
   const { calendarSources, source, url, shown, services } = await linked('Training');
+  // A colleague's stands in no list beside them.
+  insertRows(services.db, 'calendar_sources', { id: 'cal_1', owner_id: newId('per'), kind: 'ics', label: 'Club' });
   calendarSources.update(source.id, { visible: false });
   const again = await calendarSources.addIcs({ url: url.replace('http:', 'HTTP:') }, 'human');
   expect([again, shown()]).toMatchObject([{ id: source.id, label: 'Club', visible: true }, [{}]]);
