@@ -62,6 +62,14 @@ export interface SideStep {
   asks?: string;
 }
 
+export function isSideRef(ref: string): boolean {
+  return /^(f\d{1,12})?s\d{1,12}$/.test(ref);
+}
+
+export function foreignRefText(ref: string): string {
+  return `${JSON.stringify(ref)} is not a side-browser ref (they look like s123 – take a snapshot or use find).`;
+}
+
 /** Each that is given must hold. */
 export interface SideWait {
   text?: string;

@@ -78,7 +78,7 @@ async function act(open: OpenTab, request: SideRequest, work: SideWork): Promise
   const read = isOutdated && !tab.dialog ? readAnew : readAfterSteps;
   const news = isOutdated || outcome.done > 0 ? await read(open, request, work) : {};
   const changes = toldLines([work.guard.takeHeld(tab), signInText(tab), news.changes]);
-  return { ...tabFacts(open), ...news, ...outcome, ok: !outcome.error, ...(changes && { changes }) };
+  return { ...tabFacts(open), ...news, ...outcome, ok: !outcome.error && !outcome.timeUp, ...(changes && { changes }) };
 }
 
 async function requests(open: OpenTab, request: SideRequest): Promise<ToldText> {
@@ -157,9 +157,7 @@ async function runSteps(open: OpenTab, request: SideRequest, work: SideWork): Pr
     const isRead = first?.ref !== undefined && first.named === undefined;
     if (!isRead && work.memory.isOthersPage(request, tab)) throw outdated('in this tab');
     for (const step of steps) {
-      if (done > 0 && performance.now() - start >= longestMs) {
-        return { done, timeUp: true, error: timeUpText(done, steps.length) };
-      }
+      if (done > 0 && performance.now() - start >= longestMs) return { done, timeUp: true };
       if (isStopped) throw new SideError('Stopped.');
       if (tab.personActive()) throw new SideError(personText, { personActive: true });
       context.open = await OpenTab.enter(tab, request, work.memory);
@@ -176,7 +174,7 @@ async function runSteps(open: OpenTab, request: SideRequest, work: SideWork): Pr
     await comeToRest(tab, before);
     return { done };
   } catch (error) {
-    const failure = failureOf(error, open, { done, step: steps[done] });
+    const failure = failureOf(error, open);
     // Filled in again, a field is no other than before.
     return context.hasPressed && !failure.mayHaveRun && !['fill', 'select'].includes(steps[done]?.action ?? '')
       ? { done, ...failure, error: told`${failure.error} ${mayHaveRunText}`, mayHaveRun: true }
@@ -189,26 +187,15 @@ async function runSteps(open: OpenTab, request: SideRequest, work: SideWork): Pr
   }
 }
 
-function failureOf(
-  error: unknown,
-  open: OpenTab,
-  { done, step }: { done: number; step?: SideStep },
-): Omit<StepsDone, 'done' | 'timeUp' | 'error'> & { error: ToldText } {
+/** Which step it was, the runtime says: to it these are a part of the agent's steps. */
+function failureOf(error: unknown, open: OpenTab): Omit<StepsDone, 'done' | 'timeUp' | 'error'> & { error: ToldText } {
   const message = retold((text) => firstChars(text, 400), open.failure(errorText(error)));
-  const name = retold(() => `Step ${done + 1} (${step?.action})`);
-  if (!(error instanceof SideError)) return { error: told`${name} failed: ${message}` };
-  const isPlain = done === 0 || /^Step \d/.test(message);
+  if (!(error instanceof SideError)) return { error: message };
   return {
-    error: isPlain ? message : told`${name}: ${message}`,
+    error: message,
     ...(error.personActive && { personActive: true }),
     ...(error.mayHaveRun && { mayHaveRun: true }),
     ...(error.unjudged && { unjudged: true }),
     ...(error.isOutdated && { isOutdated: true }),
   };
-}
-
-function timeUpText(done: number, total: number): ToldText {
-  const steps = (from: number, to: number) => (from === to ? told`step ${from}` : told`steps ${from}–${to}`);
-  const rest = steps(done + 1, total);
-  return told`The time for one call was up, so ${rest} did not start – ${steps(1, done)} ran; send only ${rest} again.`;
 }

@@ -108,8 +108,10 @@ async function refuseInner({ url, server }: SideAnswer): Promise<void> {
 }
 
 function checked(answer: SideAnswer, lenient?: Lenient): SideAnswer {
-  const { ok, personActive, done, error } = answer;
-  if (ok || (lenient === 'wait' && !personActive) || (lenient === 'steps' && done !== undefined)) return answer;
+  const { ok, personActive, done, error, tab } = answer;
+  // Without a tab, nothing was waited for.
+  const hasWaited = tab !== undefined && !personActive;
+  if (ok || (lenient === 'wait' && hasWaited) || (lenient === 'steps' && done !== undefined)) return answer;
   const text = firstChars(error ?? '', 400) || "The person's browser could not do this.";
   throw new OstrelError(personActive ? 'conflict' : 'unavailable', text);
 }
