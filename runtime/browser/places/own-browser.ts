@@ -17,10 +17,10 @@ import { toldAddress } from '../reading/page-look.ts';
 import type { BatchResult, BrowserUse, PageState } from '../reading/page-state.ts';
 import { readFieldFor } from '../reading/read-field-value.ts';
 import { holdsSecret } from '../reading/secret-fields.ts';
-import { type BrowserId, browserOfTurn, isApart } from '../sessions/whose-browser.ts';
+import { type BrowserId, browserOfTurn, isApart, useOf } from '../sessions/whose-browser.ts';
 import { waitForPage } from '../waits/wait-for-page.ts';
 import type { BrowserPlace, LogWish, StepsCall, Wish } from './browser-place.ts';
-import { enterOwnTab, passOwnPage, useOf } from './enter-own-tab.ts';
+import { enterOwnTab, passOwnPage } from './enter-own-tab.ts';
 
 /** A search reads further than an agent is shown. */
 const searchedChars = 500_000;

@@ -54,7 +54,7 @@ export async function waitForPage(
   const isMeant = url ? addressMatcher(url) : undefined;
   const { session, page } = await browsers.tabOf(browserId, tab, use);
   const matches = isMeant && ((address: string) => isMeant(session.hidden.redact(address, address)));
-  const mark = browsers.reader.mark(session, page);
+  const mark = browsers.reader.mark(session, page, use?.part);
   const timeout = Math.max(100, timeoutMs);
   const until = performance.now() + timeout;
   const msLeft = () => until - performance.now();
