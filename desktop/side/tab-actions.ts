@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { DescribedStep, SideAnswer } from '../../common/browser/side-answer.ts';
-import type { SideAction, SideRequest, SideStep } from '../../common/browser/side-request.ts';
+import { type SideAction, type SideRequest, type SideStep, workerOf } from '../../common/browser/side-request.ts';
 import { retold, type ToldText, told, toldLines } from '../../common/browser/told-text.ts';
 import { webSteps } from '../../common/browser/web-steps.ts';
 import { errorText } from '../../common/errors.ts';
@@ -99,7 +99,7 @@ async function requests(open: OpenTab, request: SideRequest): Promise<ToldText> 
 }
 
 async function wait(open: OpenTab, { wait: wanted = {}, agent }: SideRequest): Promise<SideAnswer> {
-  const answer = await waitForPage(open, wanted, agent.id);
+  const answer = await waitForPage(open, wanted, workerOf(agent));
   const { ok } = answer;
   return { ok, ...tabFacts(open), ...(answer.ok ? { text: answer.note } : { error: answer.error }) };
 }
@@ -139,7 +139,7 @@ async function runSteps(open: OpenTab, request: SideRequest, work: SideWork): Pr
   const group = newStepGroup();
   const context: StepContext = {
     open,
-    agentId: agent.id,
+    worker: workerOf(agent),
     motion,
     pace,
     group,
@@ -148,7 +148,7 @@ async function runSteps(open: OpenTab, request: SideRequest, work: SideWork): Pr
   const start = performance.now();
   const before = tab.network.inflight();
   let isStopped = false;
-  const forget = onCancel(tab, agent.id, () => void (isStopped = true));
+  const forget = onCancel(tab, workerOf(agent), () => void (isStopped = true));
   let done = 0;
   await tab.holdPicking(true);
   try {

@@ -235,6 +235,21 @@ test('an agent’s page is as large as on a desk, and leaves no empty tab where 
   expect(websites.tabs.at(-1)?.parked?.size).toEqual(desk);
 });
 
+test('each part of an agent has a preview, and one that was left is taken up', async () => {
+  const { browser, runtime, clock } = await openWindow({});
+  const by = { id: '1.1', name: 'Mara' };
+  const open = (part: string, path: string) =>
+    browser.forOthers.open({ url: `https://example.com/${path}`, by, part, space: 'global', show: false, keep: false });
+  const [one, other] = await Promise.all([open('shops', '1'), open('banks', '2')]);
+  expect([await open('shops', '3'), await open('banks', '4')]).toEqual([one, other]);
+  expect(one).not.toBe(other);
+  clock.advance(11 * 60_000);
+  expect(await open('banks', '5')).toBe(other);
+  expect(await open('trains', '6')).toBe(one);
+  await rest();
+  expect(runtime.ids()).toHaveLength(2);
+});
+
 test('a page that could not be loaded gives way to the one before it', async () => {
   const { tell, websites } = await openWindow();
   await tell({ action: 'show', id: news.id, bounds: at });

@@ -101,6 +101,7 @@ export class WorkspaceBrowser {
       tabs: this.#tabs,
       clock,
       onChange,
+      usedAt: (id) => workers()?.usedAt(id) ?? 0,
       tell: (key) => parts.send('workspace-browser:key', key),
     });
     this.#keys = new TabKeys({

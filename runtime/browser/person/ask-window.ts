@@ -63,13 +63,13 @@ export class WindowLine {
   }
 
   async #send(request: WindowRequest): Promise<SideAnswer> {
-    const { services, agent, signal } = this.context;
+    const { services, agent, signal, split } = this.context;
     const { sideBrowser } = services.host;
     if (!sideBrowser) throwUnavailable(notOpen);
     const chat = contextChatId(this.context);
     const web = openSites(this.context);
     const from = {
-      agent: { id: agent.id, name: agent.name },
+      agent: { id: agent.id, name: agent.name, ...(split && { part: split.splitId }) },
       ...(chat && { chat }),
       ...(web && { web: { ...web, hosts: [...web.hosts, ...this.#passed] } }),
     };
