@@ -185,6 +185,17 @@ test('tabs that come back are called as before, the one that loads and an agentâ
   expect(await again.tell({ action: 'list' })).toMatchObject([{ title: 'News' }, { title: 'Offer', restored: true }]);
 });
 
+test('a history is cleared in the browserâ€™s own files too, and whoever asked hears when it is not', async () => {
+  const { data, browser, websites, tell } = await openWindow({ global: { tabs: [news] } });
+  await tell({ action: 'show', id: news.id, bounds: at });
+  expect(await browser.history({ clear: true })).toEqual([]);
+  expect([websites.hasForgotten, await browser.history({})]).toEqual([true, []]);
+  const file = join(data, 'browser-history.json');
+  rmSync(file);
+  mkdirSync(file);
+  await expect(browser.history({ clear: true })).rejects.toThrow();
+});
+
 test('a site may ask before it closes, and the next one gets the keyboard', async () => {
   const mail = { id: 'web-mail', url: 'https://example.org/' };
   const { tell, websites, runtime } = await openWindow({ global: { tabs: [news, mail] } });
