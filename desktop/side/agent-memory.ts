@@ -48,6 +48,11 @@ export class AgentMemory {
     keepNewest(this.#told, mostKept);
   }
 
+  /** Somebody works there, and the agent was told of nothing yet. */
+  isUnread({ agent }: Asking, tab: SideTab): boolean {
+    return tab.usedAt > 0 && !this.#told.has(keyOf(agent, tab.id));
+  }
+
   /** Somebody else has brought another page there since the agent was told of one. */
   isOthersPage({ agent }: Asking, tab: SideTab): boolean {
     const told = this.#told.get(keyOf(agent, tab.id));

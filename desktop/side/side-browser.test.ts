@@ -65,7 +65,9 @@ test('keys go to no page that somebody else has brought into the tab since the a
   const { ask, show, side } = playedTabs();
   const { id, web } = await show(at('1', '/form'));
   const enter = () => ask({ action: 'act', steps: [{ action: 'press', key: 'Enter' }] });
-  await ask({ action: 'snapshot' });
+  side.tab(id, web);
+  side.personUsed(id);
+  expect(await enter()).toMatchObject({ ok: false, done: 0, error: expect.stringContaining('not read this tab yet') });
   expect(await enter()).toMatchObject({ ok: true, title: 'Sent' });
   side.personUsed(id);
   await web.load(at('1', '/letter'));

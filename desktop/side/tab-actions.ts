@@ -33,6 +33,9 @@ const loadMs = 10_000;
 const betweenMs = 40;
 const mayHaveRunText = told`It may have had its effect all the same, so I look before I repeat it.`;
 
+const unreadText =
+  'I have not read this tab yet, and somebody works in it. Nothing was done to it. I go by the page as it is now.';
+
 type Act = (open: OpenTab, request: SideRequest, work: SideWork) => Promise<SideAnswer>;
 
 /** What an agent does in one tab. */
@@ -155,6 +158,7 @@ async function runSteps(open: OpenTab, request: SideRequest, work: SideWork): Pr
     // What the agent names by a ref is known to be what it read. Later steps of the same call may come by themselves.
     const [first] = steps;
     const isRead = first?.ref !== undefined && first.named === undefined;
+    if (!isRead && work.memory.isUnread(request, tab)) throw new SideError(unreadText, { isOutdated: true });
     if (!isRead && work.memory.isOthersPage(request, tab)) throw outdated('in this tab');
     for (const step of steps) {
       if (done > 0 && performance.now() - start >= longestMs) return { done, timeUp: true };
