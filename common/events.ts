@@ -151,6 +151,8 @@ export interface RuntimeEvents {
   // Apps and bridges
   /** One was added or removed, or changed its state or tools. */
   'apps.changed': { id: string };
+  /** What is wrong in the files that name apps is another now. */
+  'apps.problems': Record<string, never>;
 
   // The side pane
   'tabs.changed': SideTabs;

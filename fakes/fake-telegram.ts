@@ -90,6 +90,8 @@ export class FakeTelegram {
     switch (method) {
       case 'getMe':
         return done({ id: Number.parseInt(token, 10), is_bot: true, username: 'tamsel_bot' });
+      case 'getChat':
+        return done({ id: params.chat_id });
       case 'getUpdates':
         return this.#give(params, response);
       case 'sendMessage':

@@ -134,6 +134,11 @@ test('a company is exported with its secrets and opened again as a new one', asy
   const { root, companies, bakery, host, page } = await twoCompanies();
   const value = 'correct-horse-battery-9';
   await bakery.call('secrets.save', { id: 'bank', label: 'Bank', kind: 'password', value });
+  await bakery.call('secrets.saveGroup', {
+    label: 'Alarm',
+    kind: 'other',
+    fields: [{ field: 'code', kind: 'text', value: '4711' }],
+  });
   const out = join(root, 'out');
   const exportBakery = async () => {
     const exported = page('companies.export', { id: 'company-2', dir: out });
@@ -143,8 +148,8 @@ test('a company is exported with its secrets and opened again as a new one', asy
     await bakery.call('security.answer', { id: (await requests())[0]?.id, answer: 'once' });
     return exported;
   };
-  const { path, secrets } = await exportBakery();
-  expect(secrets).toBe(1);
+  const { path, ...made } = await exportBakery();
+  expect(made).toMatchObject({ secrets: 1, secretsLeft: 1 });
   await exportBakery();
   expect(readdirSync(out)).toHaveLength(2);
 

@@ -4,6 +4,7 @@ import { type Params, rejectParam, rejectUnknownParams } from '../fields/params.
 import { isPlainObject, type JsonObject } from '../json.ts';
 import {
   type ConnectedApp,
+  type ConnectorProblem,
   type ConnectorTarget,
   isConnectorId,
   isConnectorTransport,
@@ -54,6 +55,9 @@ function readPair(sent: unknown, key: string): SentConnector {
 
 export const appMethods = {
   'apps.list': reading<ConnectedApp[]>().takesOnly('The connected apps and mailboxes with their state.'),
+  'apps.problems': reading<ConnectorProblem[]>().takesOnly(
+    'What is wrong in the files that name apps. An entry with a problem is not connected.',
+  ),
   'apps.reconnect': repeatable<ConnectedApp>().takesOnly(
     'Connects an app again. One that needs a sign-in opens its page for the person.',
     {

@@ -12,6 +12,13 @@ const companyId = is.field<string | null>({ type: ['string', 'null'] }, ({ id }:
     : rejectParam('id', 'a company id from companies.list, or null for the first company'),
 );
 
+interface CompanyExported extends BackupMade {
+  /** How many entries the file of secrets holds, readable. */
+  secrets: number;
+  /** How many it lacks: groups of free fields, and values that the PC cannot read. */
+  secretsLeft?: number;
+}
+
 export const companyMethods = {
   'companies.list': reading<{ companies: CompanyView[] }>().takesOnly('Lists the companies on this PC.', {
     facts: is.boolean.maybe().about('Asks the other companies for theirs, for up to three seconds.'),
@@ -19,7 +26,7 @@ export const companyMethods = {
   'companies.remove': repeatable().takesOnly('Takes a company off this PC, into the recycle bin.', {
     id: companyId.unlisted().about('Null is the first company.'),
   }),
-  'companies.export': method<BackupMade & { secrets: number }>().takesOnly(
+  'companies.export': method<CompanyExported>().takesOnly(
     'Writes a backup of a company with its secrets readable into a new folder.',
     { id: companyId.orNull().about('Default this company; null is the first.'), dir: is.text(4096) },
   ),

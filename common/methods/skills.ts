@@ -1,6 +1,6 @@
 import { is } from '../fields/is.ts';
 import { rejectParam } from '../fields/params.ts';
-import type { Mode } from '../records/mode.ts';
+import type { ListedMode, Mode } from '../records/mode.ts';
 import { minTiers, modeCategories, modeWorkspaces, qualifiedTiers } from '../records/mode.ts';
 import type { OpenedSkill, SkillInfo } from '../records/skill.ts';
 import { isSkillKey } from '../records/skill.ts';
@@ -31,7 +31,9 @@ export const skillMethods = {
     name: skillName.about('Or the id of a copy, where several have the name.'),
   }),
 
-  'modes.list': reading<Mode[]>().takes("Lists the built-in modes and the company's own."),
+  'modes.list': reading<ListedMode[]>().takes(
+    "Lists the built-in modes and the company's own. A problem says why a mode's file is not used.",
+  ),
   'modes.save': repeatable<{ mode: Mode; unknownSkills: string[] }>().takesOnly(
     'Creates or changes a mode of the company. Left-out fields keep their values, or take those of the mode from.',
     {

@@ -56,7 +56,7 @@ export const taskMethods = {
     clientId,
     private: is.boolean.maybe(),
   }),
-  'tasks.addLine': method<{ tasks: TaskView[]; failed: string[] }>().takesOnly(
+  'tasks.addLine': method<{ tasks: TaskView[]; failed: string[]; why?: string }>().takesOnly(
     'Makes a to-do or task of each line of a text; a time phrase in it gives the time.',
     {
       text: is.words(maxTaskLines, { allowEmpty: true }).maybe(),

@@ -54,6 +54,8 @@ export interface CalendarSourceView {
   meetingKinds?: MeetingKind[];
   /** Its server sends no invitations, changes or answers. */
   tellsNobody?: true;
+  /** How many of its entries repeat in a way that is not understood: only their first dates are known here. */
+  unclear?: number;
   /** Where an account has several calendars: those that may take new appointments. */
   calendars?: { id: string; name: string; takesNew: boolean }[];
 }

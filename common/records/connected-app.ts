@@ -1,5 +1,5 @@
 import type { NewServerEntry } from '../connectors/server-entry.ts';
-import { type ConnectorTransport, transports } from '../connectors/transports.ts';
+import { type ConnectorFileKind, type ConnectorTransport, transports } from '../connectors/transports.ts';
 import { cleanName } from '../text/clean-name.ts';
 import { brief } from '../text/cut-text.ts';
 
@@ -36,6 +36,12 @@ export interface ConnectedApp {
   newMailWakes?: string;
   /** Only with "waiting". */
   signInUrl?: string;
+}
+
+/** What cannot be used in a file that names apps. No value of an entry stands in the text. */
+export interface ConnectorProblem {
+  file: ConnectorFileKind;
+  text: string;
 }
 
 /** How texts name it. Most mailboxes are called by their address, which tells one from another. */

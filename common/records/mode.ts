@@ -44,6 +44,14 @@ export interface Mode extends ModeFields {
   overrides?: true;
 }
 
+/** With its own file, if it has one. */
+export interface ListedMode extends Mode {
+  /** Its name in the folder of the company's modes. */
+  file?: string;
+  /** Why the file cannot be used. */
+  problem?: string;
+}
+
 export function isModeKey(value: unknown): value is string {
   return typeof value === 'string' && /^[a-z0-9][a-z0-9-]{0,63}$/.test(value);
 }

@@ -32,19 +32,29 @@ const weekdayAlone = /^(?!today)\p{L}+(?:day|tag|woch)$/iu;
  * One item for each typed line, one more for a reminder that it asks for, and one for what somebody else is to find out. At
  * most one time phrase of the whole text gives its line a time.
  */
-export function lineItems(text: string, now: number, zone: string | undefined, choice: TimeChoice = {}): LineItem[] {
+export function lineItems(...typed: Parameters<typeof itemsByLine>): LineItem[] {
+  return itemsByLine(...typed).flatMap(({ items }) => items);
+}
+
+/** The same, with each line as it was typed. */
+export function itemsByLine(
+  text: string,
+  now: number,
+  zone: string | undefined,
+  choice: TimeChoice = {},
+): { line: string; items: LineItem[] }[] {
   const phrase = chosenTime(readTimes(text, now, zone, choice.to === 'me'), choice);
   return [...text.matchAll(/[^\n]+/g)]
     .filter(([line]) => line.trim())
-    .flatMap(({ 0: line, index }) => {
+    .map(({ 0: line, index }) => {
       const isOwn = phrase && phrase.start >= index && phrase.end <= index + line.length;
       const own = isOwn ? inLine(phrase, index) : undefined;
       const time = timeOf(own, zone, choice);
       // Without a time the whole line goes to the team.
       const order = time.at === undefined ? undefined : findSecondOrder(line);
-      if (!order || (own && own.end > order.start)) return timedItems(line, own, time, now, zone);
-      const matter = line.slice(0, order.start);
-      return [...timedItems(matter, own, time, now, zone), { title: order.text, notes: line.trim() }];
+      if (!order || (own && own.end > order.start)) return { line, items: timedItems(line, own, time, now, zone) };
+      const matter = timedItems(line.slice(0, order.start), own, time, now, zone);
+      return { line, items: [...matter, { title: order.text, notes: line.trim() }] };
     });
 }
 

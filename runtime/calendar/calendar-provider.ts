@@ -27,6 +27,8 @@ export type ReadResult =
     /** Removing a series removes its occurrences. */
     | { upserts: ProviderEntry[]; removals: string[] }
   ) & {
+    /** How many repeat in a way that is not understood: their later dates are not among the entries. */
+    unclear?: number;
     /** Stores what the next read goes on from. It runs once the rows have landed. */
     keep?: () => void;
   };

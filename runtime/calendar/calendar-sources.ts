@@ -32,13 +32,14 @@ import { CalendarMirror } from './sources/calendar-mirror.ts';
 import { CalendarSourceRepo } from './sources/calendar-source-repo.ts';
 import type { ProviderParts } from './sources/provider-parts.ts';
 import { addPublishedCalendar, calendarOfLink, PublishedCalendar } from './sources/published-calendar.ts';
-import { readWindow, SourceReader } from './sources/source-reader.ts';
+import { readWindow, SourceReader, unclearIn } from './sources/source-reader.ts';
 import { sourceView } from './sources/source-view.ts';
 import { signInExpired } from './texts.ts';
 import { entrySpan } from './tools/entry-view.ts';
 import { isRoomId } from './who/calendar-who.ts';
 
 const firstReadMs = 4 * secondMs;
+const unclearText = 'some of what repeats there';
 const freshenWaitMs = 10 * secondMs;
 
 /** The connected calendars: published links, CalDAV accounts, and accounts at Google and Microsoft. */
@@ -252,11 +253,12 @@ export class CalendarSources {
     return this.#sources
       .list(ownerId)
       .filter(({ visible }) => visible)
-      .filter((source) => {
-        const { status, lastSyncAt = 0 } = source;
-        return neverRead || status !== 'ok' || lastSyncAt < this.#askedAt || this.#cannotRead(source) !== undefined;
-      })
-      .map(({ id, label }) => (this.nameOf(id) ?? label) + (neverRead && ` (${neverRead})`));
+      .flatMap((source) => {
+        const { id, label, status, lastSyncAt = 0 } = source;
+        const isUnread = status !== 'ok' || lastSyncAt < this.#askedAt || this.#cannotRead(source) !== undefined;
+        const lacks = neverRead || (!isUnread && unclearIn(this.#sources.state(id)) > 0 && unclearText);
+        return isUnread || lacks ? (this.nameOf(id) ?? label) + (lacks ? ` (${lacks})` : '') : [];
+      });
   }
 
   /** Why this calendar takes no meetings now. */
@@ -322,6 +324,7 @@ export class CalendarSources {
       writable: takesBlocks || !this.meetings.whyNot(source),
       isReading,
       makesTeams: Boolean(this.#sources.state(source.id).meetingProvider),
+      unclear: unclearIn(this.#sources.state(source.id)),
       calendars: isDav ? calendarsToChoose(this.#sources, source) : undefined,
       tellsOthers: !isDav || this.#sources.state(source.id).tellsOthers !== false,
     });

@@ -3,13 +3,13 @@ import { dirname, resolve } from 'node:path';
 import { attempt } from '../../common/attempt.ts';
 import { type ConnectorFileKind, connectorHas } from '../../common/connectors/transports.ts';
 import { errorText, OstrelError } from '../../common/errors.ts';
-import type { ConnectedApp, ConnectorTarget } from '../../common/records/connected-app.ts';
+import type { ConnectedApp, ConnectorProblem, ConnectorTarget } from '../../common/records/connected-app.ts';
 import { secretHandleIds } from '../../common/secrets/secret-handles.ts';
 import { SerialQueue } from '../../common/serial-queue.ts';
 import { type Timers, unrefTimers } from '../../common/time/timers.ts';
 import { pathWithin } from '../../machine/files/real-path.ts';
 import { guarded, guardedAsync } from '../../machine/log/log.ts';
-import { type ConnectorChange, changeConnectors } from '../storage/connectors/change-connectors.ts';
+import { type ConnectorChange, changeConnectors, refuseProblems } from '../storage/connectors/change-connectors.ts';
 import type { Connector, MailConnector } from '../storage/connectors/connector.ts';
 import { readConnectors } from '../storage/connectors/read-connectors.ts';
 import { connectorsOf } from '../storage/connectors/written-connectors.ts';
@@ -89,6 +89,11 @@ export class ConnectorsService {
 
   list(): ConnectedApp[] {
     return this.#parts.items.list();
+  }
+
+  /** What is wrong in the connector files. */
+  problems(): ConnectorProblem[] {
+    return [...this.#followed.problems, ...unmatchedPriceProblems(this.#parts.items.all())];
   }
 
   /** The entries as the connector files have them now; secrets are in them as handles. */
@@ -180,7 +185,10 @@ export class ConnectorsService {
   #apply(how?: { opensPages: boolean }): void {
     const before = JSON.stringify(this.#followed.problems);
     this.#followed.apply(how);
-    if (JSON.stringify(this.#followed.problems) !== before) this.#changed();
+    if (JSON.stringify(this.#followed.problems) !== before) {
+      this.#changed();
+      this.options.services.bus.emit('apps.problems', {});
+    }
     this.#settleFiles();
   }
 
@@ -223,7 +231,8 @@ export class ConnectorsService {
     const isSame = [connector, expected].every(
       ({ id, name, transport }) => id === now?.id && name === now.name && transport === now.transport,
     );
-    if (!isSame || problems.length > 0 || now?.fingerprint !== connector.fingerprint) {
+    if (problems.length > 0) refuseProblems('conflict', problems);
+    if (!isSame || now?.fingerprint !== connector.fingerprint) {
       throw new OstrelError('conflict', 'Connector changed; refresh the list.');
     }
     if (!connector.enabled) {
@@ -242,8 +251,7 @@ export class ConnectorsService {
 
   #writeStatus(): void {
     const { paths, clock, rootWatcher } = this.options.services;
-    const problems = [...this.#followed.problems, ...unmatchedPriceProblems(this.#parts.items.all())];
-    writeConnectorStatus(paths.data, { apps: this.list(), problems, now: clock.now() }, rootWatcher);
+    writeConnectorStatus(paths.data, { apps: this.list(), problems: this.problems(), now: clock.now() }, rootWatcher);
   }
 }
 

@@ -75,7 +75,7 @@ yes    yes    -       -       -      -         -       varies  varies  -
 yes    yes    -       -       yes    -         -       varies  varies  -
     agents.create agents.newPortrait agents.update
 yes    https  -       -       -      -         -       yes    yes     -
-    accounts.detect accounts.list accounts.running apps.list apps.validateAdd bridges.list browser.list
+    accounts.detect accounts.list accounts.running apps.list apps.problems apps.validateAdd bridges.list browser.list
     browser.subscribe browser.unsubscribe calendar.google calendar.microsoft calendar.person calendar.sync chats.delete
     devices.list feedback.inboxFetch feedback.inboxFile feedback.inboxImage feedback.inboxList
     knowledge.forget media.delete media.uses models.uses pages.list pages.read pwa.state remote.qr remote.state

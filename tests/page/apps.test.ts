@@ -147,3 +147,17 @@ test('a program that came with an edited file starts once the person has read wh
   await dialog.getByRole('button', { name: 'Allow', exact: true }).click();
   await page.getByText(/ tools?$/).waitFor();
 });
+
+test('an entry that cannot be read is named, with its file, until it is mended', async () => {
+  const { runtime, page, open, button } = await openAgentPages();
+  const write = (mcpServers: object) =>
+    writeFileSync(join(runtime.data, 'connectors', 'mcp.json'), JSON.stringify({ mcpServers }));
+  await open('/settings/apps');
+  await page.getByText('No apps connected yet').waitFor();
+  write({ Notes: { ur: 'https://notes.example/mcp' } });
+  await page.getByText('mcp.json: "Notes" needs "url" or "command".').waitFor();
+  await button('Open mcp.json').click();
+  await page.getByRole('tab', { name: 'mcp.json' }).waitFor();
+  write({});
+  await button('Open mcp.json').waitFor({ state: 'detached' });
+});

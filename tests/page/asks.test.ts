@@ -242,16 +242,20 @@ test('picks, notes and dropped files are sent; an ask that is put again folds, a
       { type: 'review', src: '/tmp/plan.txt' },
       { type: 'upload', multiple: false },
       hall,
+      { type: 'choice', question: 'Drink?', options: ['Juice', 'Wine'], allowOther: true },
     ),
   );
   await page.getByRole('checkbox', { name: 'Cake' }).click();
-  await page.getByLabel('Other').fill('Tea');
-  await page.getByLabel('Other').press('Enter');
+  await page.getByLabel('Other').first().fill('Tea');
+  await page.getByLabel('Other').first().press('Enter');
   await expect.poll(told).toContain('Cake, Tea');
   // The hall's to-do has a notice of its own, which would stand over the question.
   expect(await page.locator('[data-notice^=toast]').count()).toBe(0);
   await button('Needs changes').click();
   await page.getByLabel('Note').fill('Shorter');
+  await button('Back').click();
+  expect(await page.getByLabel('Note').inputValue()).toBe('Shorter');
+  await button('Needs changes').click();
   await button('Needs changes').click();
   await expect.poll(told).toMatch(/Needs changes\s+Shorter/);
   const dataTransfer = await page.evaluateHandle(() => {
@@ -260,7 +264,7 @@ test('picks, notes and dropped files are sent; an ask that is put again folds, a
     return dropped;
   });
   await page.locator('.drop-zone').dispatchEvent('drop', { dataTransfer });
-  await button('Send').click();
+  await button('Send').first().click();
   await expect.poll(told).toMatch(/Uploaded one.txt$/m);
 
   await expect.poll(async () => (await runs()).every(({ status }) => status === 'done')).toBe(true);
@@ -273,6 +277,11 @@ test('picks, notes and dropped files are sent; an ask that is put again folds, a
   const lines = await runtime.call('messages.list', { conversationId: chatId });
   await runtime.call('messages.delete', { id: lines.findLast(({ body }) => body.startsWith('```ui'))!.id });
   await button('Updated below').waitFor({ state: 'detached' });
+
+  await page.getByLabel('Other').fill('No sugar');
+  await button('Juice').click();
+  const unsent = page.locator('[data-notice^=toast]', { hasText: 'Sent without what you had typed' });
+  await unsent.getByText('No sugar').waitFor();
 });
 
 test('a question can be answered, however long its message is', async () => {

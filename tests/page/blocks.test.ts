@@ -20,6 +20,15 @@ const displays = [
   { type: 'stats', items: [{ label: 'Guests', value: '45', delta: '+5' }] },
   { type: 'chart', kind: 'bar', data },
   { type: 'chart', kind: 'line', data: [{ day: '1 May', sold: '1,250' }] },
+  {
+    type: 'chart',
+    kind: 'line',
+    data: [
+      { day: 'Mon', sold: 4 },
+      { day: 'Tue', sold: 'n/a' },
+      { day: 'Wed', sold: 6 },
+    ],
+  },
   { type: 'timeline', items: [{ date: '9 March', title: 'Deposit' }] },
   {
     type: 'compare',
@@ -72,6 +81,9 @@ test.each(screens)('every block is drawn and loads nothing: $name', async ({ scr
   await expect(page.getByRole('table', { name: 'Values' }).getByRole('row').allInnerTexts()).resolves.toContain(
     'Feb\t7\t4',
   );
+  // A number that is missing is no 0.
+  const points = await page.locator('.chart-block circle title').allTextContents();
+  expect(points).toEqual(['Mon: 4', 'Wed: 6']);
   // What may be either of two numbers is read as it was written.
   for (const written of ['1,250', '$12,000']) await page.getByText(written, { exact: true }).waitFor();
   expect(await seriousProblems(page)).toEqual([]);

@@ -127,6 +127,9 @@ test.each(hands)('by $by: schedule and pause, members and lead, search, and the 
   const [chooser] = await Promise.all([page.waitForEvent('filechooser'), press(item('Change image…'))]);
   await chooser.setFiles(picture);
   await page.locator('.chat-header img').waitFor();
+  const { image = '' } = (await stored()).settings;
+  // The photo itself may tell where it was taken.
+  expect((await runtime.call('files.get', { id: image })).name).toBe('chat.png');
 
   const { id: parentId } = await runtime.call('chats.create', { title: 'Spring', agentIds: [bob] });
   if (hand === finger) await press(button('Back'));

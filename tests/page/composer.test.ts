@@ -162,6 +162,12 @@ test('a line is scheduled, and editing it gives the draft back, also after a rel
   await expect.poll(schedules).toMatchObject([{ payload: { body: 'Stand-up' }, spec: { days: [1, 2, 3, 4, 5] } }]);
 
   await chat.field.fill('Half a thought');
+  await page.locator('.composer input[type=file]').setInputFiles({
+    name: 'plan.txt',
+    mimeType: 'text/plain',
+    buffer: Buffer.from('The plan'),
+  });
+  await button('Remove plan.txt').waitFor();
   await button('Launch').last().click();
   await button('Stand-up options').click();
   await item('Edit').click();
@@ -170,6 +176,7 @@ test('a line is scheduled, and editing it gives the draft back, also after a rel
   await page.keyboard.press('Enter');
   await expect.poll(schedules).toMatchObject([{ payload: { body: 'Sit-down', priority: 'important' } }]);
   await expect.poll(() => chat.field.inputValue()).toBe('Half a thought');
+  await button('Remove plan.txt').waitFor();
 
   await button('Sit-down options').click();
   await item('Edit').click();

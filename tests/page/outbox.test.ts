@@ -92,13 +92,18 @@ test('a line to a chat that was deleted meanwhile is still there to be copied', 
   expect(await page.evaluate(() => localStorage.getItem('ot.stranded'))).toBe('["two pages about the trip"]');
 });
 
-test('what is typed in a chat as somebody deletes it is still there to be copied', async () => {
-  const { runtime, chatId, page, chat } = await openFirstChat({ paused: true });
-  await chat.field.fill('two pages about the trip');
-  await runtime.call('chats.delete', { id: chatId });
-  await page.getByText('1 text was not sent: its chat can no longer be found').waitFor();
-  expect(await page.evaluate(() => localStorage.getItem('ot.stranded'))).toBe('["two pages about the trip"]');
-});
+test.each([{ away: false }, { away: true }])(
+  'what is typed in a chat as somebody deletes it is still there to be copied: %j',
+  async ({ away }) => {
+    const { runtime, chatId, link, page, chat } = await openFirstChat({ paused: true });
+    if (away) await link.cut();
+    await chat.field.fill('two pages about the trip');
+    await runtime.call('chats.delete', { id: chatId });
+    link.mend();
+    await page.getByText('1 text was not sent: its chat can no longer be found').waitFor();
+    expect(await page.evaluate(() => localStorage.getItem('ot.stranded'))).toBe('["two pages about the trip"]');
+  },
+);
 
 test('a line that is too large stays in the field, is stored nowhere and holds up no other', async () => {
   const line = 'x'.repeat(maxRequestBytes);
@@ -149,6 +154,21 @@ test('a draft survives a reload, with the link and without it, and reaches anoth
     await elsewhere.field.fill(text);
     await expect.poll(() => chat.field.inputValue()).toBe(text);
   }
+});
+
+test('what is typed beside a secret that was deleted meanwhile stays', async () => {
+  const { runtime, chatId, page, chat } = await openFirstChat({ paused: true });
+  await page.getByRole('button', { name: 'Add', exact: true }).click();
+  await page.getByRole('menuitem', { name: 'Secret' }).click();
+  await page.getByLabel('Value 1').fill('first-hush-value');
+  await page.keyboard.press('Enter');
+  await chat.field.fill('Sign in');
+  await expect.poll(async () => (await runtime.call('ui.state')).drafts[chatId]).toBe('Sign in');
+  const [secret] = await runtime.call('secrets.list');
+  await runtime.call('secrets.delete', { id: secret!.id });
+  await chat.field.pressSequentially(' and pay', { delay: 150 });
+  await expect.poll(async () => (await runtime.call('ui.state')).drafts[chatId]).toBe('Sign in and pay');
+  expect(await chat.field.inputValue()).toBe('Sign in and pay');
 });
 
 test("a letter outlasts what another device sends, and once sent there, it leaves this one's composer", async () => {

@@ -157,4 +157,14 @@ test('a skill is made, refused a second time, edited and deleted; so is a mode',
   // Nobody deletes a built-in one.
   await button(/^Research/).click({ button: 'right', force: true });
   expect(await page.getByRole('menuitem').count()).toBe(0);
+
+  await runtime.call('modes.save', { key: 'audit', description: 'Checks', instructions: 'I check.' });
+  await button(/^Audit/).click();
+  await button('Edit').click();
+  const text = page.getByRole('textbox', { name: 'File text' });
+  await text.fill((await text.inputValue()).replace(/^category:.*/m, 'category: checking'));
+  await text.press('Control+s');
+  await button(/^Audit/)
+    .getByText('so the mode stays as it was: category: one of chat')
+    .waitFor();
 });

@@ -19,11 +19,18 @@ export async function exportCompany(company: CompanyView): Promise<void> {
   if (!dir) return;
   const done = await runOrNotify(() => rpc.call('companies.export', { id, dir }), 'Could not export the company');
   if (!done) return;
-  const { path, leftOut, lacks, secrets } = done;
+  const { path, leftOut, lacks, secrets, secretsLeft } = done;
   const lacking = lacks ? `${withoutText(lacks)}, and ` : '';
-  const body = `${path} – ${lacking}without the agents’ files in ${leftOut}. secrets.csv holds ${countOf(secrets, 'secret')} readable: keep the folder private`;
+  const body = `${path} – ${lacking}without the agents’ files in ${leftOut}. secrets.csv holds ${countOf(secrets, 'secret')} readable: keep the folder private.`;
+  // Whoever deletes the company next would lose them.
+  const without = secretsLeft
+    ? ` Not in it: ${countOf(secretsLeft, 'entry', 'entries')} of Secrets (groups of free fields, or values that this PC cannot read)`
+    : '';
   const show = { label: 'Show', run: () => openPcPath(path) };
-  showToast({ title: `${nameAmongCompanies(company, companyList.peek())} exported`, body, action: show }, exportedMs);
+  showToast(
+    { title: `${nameAmongCompanies(company, companyList.peek())} exported`, body: body + without, action: show },
+    exportedMs,
+  );
 }
 
 /** A backup or an export becomes a company of its own, whose window opens. */
@@ -31,8 +38,8 @@ export async function importCompany(): Promise<void> {
   const path = await pickFolder('import');
   if (!path) return;
   const done = await runOrNotify(() => rpc.call('companies.import', { path }), 'Could not import the company');
-  if (!done) return;
-  showToast({ title: 'Company imported', body: 'It opens in a window of its own' });
+  if (done) showToast({ title: 'Company imported', body: 'It opens in a window of its own' });
+  // One that did not open is there all the same.
   await reloadCompanies();
 }
 

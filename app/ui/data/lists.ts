@@ -23,6 +23,12 @@ export const scheduleList = liveList({
 
 export const appList = liveList({ method: 'apps.list', reread: ['apps.changed'] });
 
+export const appProblemList = liveList({
+  method: 'apps.problems',
+  read: (problems) => problems.map((problem) => ({ id: problem.text, ...problem })),
+  reread: ['apps.problems', 'apps.changed'],
+});
+
 export const calendarSourceList = liveList({ method: 'calendar.sources', reread: ['calendar.sources'] });
 
 export const spaceList = liveList({ method: 'spaces.list', upsert: ['space.upserted'] });

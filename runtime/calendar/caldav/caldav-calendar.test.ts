@@ -20,6 +20,7 @@ const list = (name: string, kind: string, prop = '') =>
   );
 const only = (kind: string) =>
   `<supported-calendar-component-set><comp name='${kind}'/></supported-calendar-component-set>`;
+const busyOnly = '<current-user-privilege-set><privilege><read-free-busy/></privilege></current-user-privilege-set>';
 const readable = '<current-user-privilege-set><privilege><read/></privilege></current-user-privilege-set>';
 
 const event =
@@ -33,6 +34,7 @@ const answers: Record<string, string> = {
   '/home/': [
     list('inbox', 'schedule-inbox'),
     list('tasks', 'calendar', only('VTODO')),
+    list('boss', 'calendar', busyOnly),
     list('team', 'calendar', readable),
     list('mine', 'calendar', only('vevent')),
     list('personal', 'calendar'),
@@ -141,6 +143,17 @@ test('a new password goes into the same account, also when that is added again',
     status: 'ok',
   });
   expect([calendarSources.list('human').length, secrets.list().length, titles()]).toEqual([1, 1, ['R&D']]);
+});
+
+test('a server that is down takes no new password, and is not called a missing one', async () => {
+  const { services, play, account } = await connected();
+  const { calendarSources, secrets } = services;
+  const { id } = await calendarSources.addCaldav(account, 'human');
+  play.fault = (response) => response.writeHead(503).end();
+  const down = 'The calendar server answered with HTTP 503.';
+  await expect(calendarSources.changePassword(id, 'typo')).rejects.toThrow(down);
+  await expect(calendarSources.addCaldav({ ...account, user: 'ann' }, 'human')).rejects.toThrow(down);
+  expect(await secrets.use(secrets.list()[0]?.id ?? '', 'system', '127.0.0.1')).toBe('pass');
 });
 
 test.each([

@@ -52,7 +52,7 @@ export class CalDavCalendar implements CalendarProvider {
     const { sources } = this.parts;
     const before = sources.state(source.id);
     const account = await (await this.#open(source)).lookAgain();
-    const full = await readCalendars(account, window, zone);
+    const read = await readCalendars(account, window, zone);
     // The person may have chosen another calendar to write to meanwhile.
     const { writeHref, ...found } = account.state;
     const keep = () => {
@@ -60,7 +60,7 @@ export class CalDavCalendar implements CalendarProvider {
       const chosen = now.writeHref === before.writeHref ? writeHref : now.writeHref;
       sources.setState(source.id, { ...now, ...found, writeHref: chosen }, this.services.clock.now());
     };
-    return { full, keep };
+    return { ...read, keep };
   }
 
   cannotWrite({ id }: CalendarSource): string | undefined {
@@ -183,32 +183,37 @@ interface DavObject {
 }
 
 /** The entries of all the account's calendars. One that lies in two of them counts once. */
-async function readCalendars(account: DavAccount, window: ReadWindow, zone: string): Promise<ProviderEntry[]> {
+async function readCalendars(account: DavAccount, window: ReadWindow, zone: string) {
   const entries = new Map<string, ProviderEntry>();
+  let unclear = 0;
   const { calendars, address: self } = account.state;
   const reading = { ...window, zone, self, budget: new RuleBudget() };
   let missing = 0;
   for (const calendar of calendars) {
     const objects = await readObjects(account, calendar, window);
-    if (objects) await inTurns(addEntries(entries, objects, reading));
+    if (objects) unclear += await inTurns(addEntries(entries, objects, reading));
     else missing++;
   }
   // A server that knows none of them any more has moved or is set up anew: that deletes nothing here.
   if (missing === calendars.length) throw davError(404, 'The calendar');
-  return earliest([...entries.values()]);
+  return { full: earliest([...entries.values()]), unclear };
 }
 
+/** Gives how many are unclear. */
 function* addEntries(
   entries: Map<string, ProviderEntry>,
   objects: readonly DavObject[],
   window: OccurrenceWindow,
-): Turns<void> {
+): Turns<number> {
+  let allUnclear = 0;
   for (const { path, etag, text } of objects) {
-    const { occurrences } = yield* occurrencesOf(text, window);
+    const { occurrences, unclear } = yield* occurrencesOf(text, window);
+    allUnclear += unclear;
     for (const entry of occurrences) {
       if (!entries.has(entry.externalId)) entries.set(entry.externalId, davEntry(entry, path, etag));
     }
   }
+  return allUnclear;
 }
 
 /** Nothing when the calendar is gone. */

@@ -4,6 +4,7 @@ import { asText, isPlainObject, type JsonObject } from '../../../common/json.ts'
 import type { CalendarEntry } from '../../../common/records/calendar-entry.ts';
 import type { CalendarSource } from '../../../common/records/calendar-source.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
+import { HttpFailure } from '../../net/outgoing/http-json.ts';
 import { modelFetch } from '../../net/outgoing/model-fetch.ts';
 import type { Services } from '../../services.ts';
 import { storedAccess } from '../texts.ts';
@@ -82,7 +83,7 @@ export class DavAccount {
    */
   async lookAgain(): Promise<DavAccount> {
     const { server, calendars, home = calendars[0]?.replace(/[^/]+\/?$/, '') ?? '/', writeHref } = this.state;
-    const listed = (await listCalendars(this.client, new URL(home, server))) ?? [];
+    const listed = (await listCalendars(this.client, new URL(home, server)).catch(ifServerFails)) ?? [];
     if (!listed.some(({ path }) => calendars.includes(path))) return this;
     const tellsOthers = await this.#tellsOthers(home);
     return new DavAccount(
@@ -123,6 +124,11 @@ export class DavAccount {
     const { speaks = '' } = await this.send('OPTIONS', folder).catch((): Partial<DavAnswer> => ({}));
     return /\bcalendar-auto-schedule\b/i.test(speaks);
   }
+}
+
+/** The known calendars may be read all the same. */
+function ifServerFails(error: unknown): undefined {
+  if (!(error instanceof OstrelError) || !(error.cause instanceof HttpFailure)) throw error;
 }
 
 /** Once it is gone, only a sole other one takes its place: of several, the person says which. */

@@ -154,7 +154,9 @@ export async function listCalendars(client: CalDavClient, home: URL): Promise<Da
 
 async function find(client: CalDavClient, url: string, depth: '0' | '1', body: string): Promise<Found | undefined> {
   const answer = await client.send('PROPFIND', url, { depth, body });
-  if (answer.status === 401 || answer.status === 403) throw davError(answer.status, 'The account');
+  // A server that is down says nothing of the account, not even that there is none.
+  if (answer.status === 401 || answer.status === 403 || answer.status >= 500)
+    throw davError(answer.status, 'The account');
   return answer.status === 207 ? { url: answer.url, responses: await readMultistatus(answer.text) } : undefined;
 }
 
@@ -166,7 +168,7 @@ export function pathOf({ pathname, search }: URL): string {
   return pathname + search;
 }
 
-/** Scheduling boxes and lists of tasks are none. */
+/** Scheduling boxes and lists of tasks are none, nor is one of which the account may know only when it is busy. */
 function calendarOf({ href, prop }: DavResponse, base: string, origin: string): DavCalendar | undefined {
   const url = davUrl(href, base);
   const kinds = xmlChild(prop, 'supported-calendar-component-set')?.kids ?? [];
@@ -175,9 +177,10 @@ function calendarOf({ href, prop }: DavResponse, base: string, origin: string): 
   if (!url || url.origin !== origin || !holdsEvents || !xmlChild(xmlChild(prop, 'resourcetype'), 'calendar')) {
     return undefined;
   }
-  const rights = xmlChild(prop, 'current-user-privilege-set');
-  const writable =
-    !rights || rights.kids.some(({ kids }) => kids.some(({ name }) => /^(write|write-content|all)$/.test(name)));
+  const rights = xmlChild(prop, 'current-user-privilege-set')?.kids.flatMap(({ kids }) => kids.map(({ name }) => name));
+  const writable = !rights || rights.some((name) => /^(write|write-content|all)$/.test(name));
+  // Asked for its appointments, the server would refuse, as if the password were wrong.
+  if (!writable && rights.includes('read-free-busy') && !rights.includes('read')) return undefined;
   return { path: pathOf(url), name: xmlText(prop, 'displayname') ?? '', writable };
 }
 

@@ -9,7 +9,7 @@ import { calendarOf, type IcsEvent } from './ics-event.ts';
 import { icsLimits, RuleBudget } from './ics-limits.ts';
 import { type IcsDuration, type IcsTime, icsTimeOn, instantOn, laterDate, occurrenceKey } from './ics-time.ts';
 import { icsMeetingFacts } from './meeting-facts.ts';
-import { parseRecurrenceRule } from './recurrence-rule.ts';
+import { parseRecurrenceRule, repeatsUnclearly } from './recurrence-rule.ts';
 
 export interface OccurrenceWindow {
   from: number;
@@ -24,6 +24,8 @@ export interface OccurrenceWindow {
 interface IcsOccurrences {
   name?: string;
   occurrences: ProviderEntry[];
+  /** How many repeat in a way that is not understood: only their first dates are among them. */
+  unclear: number;
 }
 
 /** An event with those of its series that were changed one by one. */
@@ -41,13 +43,20 @@ export function icsOccurrences(text: string, window: OccurrenceWindow): Promise<
 export function* occurrencesOf(text: string, given: OccurrenceWindow): Turns<IcsOccurrences> {
   const window = { budget: new RuleBudget(), ...given, self: given.self?.trim().toLowerCase() };
   const { name, events } = yield* calendarOf(text, window.zone);
+  let unclear = 0;
   let occurrences: ProviderEntry[] = [];
   for (const series of seriesOf(events)) {
     occurrences.push(...(yield* seriesEntries(series, window)).values());
+    if (isUnclear(series, window)) unclear++;
     if (occurrences.length > 4 * icsLimits.occurrences) occurrences = earliest(occurrences);
     yield;
   }
-  return dropUndefined({ name, occurrences: earliest(occurrences) });
+  return dropUndefined({ name, occurrences: earliest(occurrences), unclear });
+}
+
+function isUnclear({ master }: Series, { from, to, self }: OccurrenceWindow): boolean {
+  if (!master?.rrule || master.cancelled || master.start.at >= to) return false;
+  return repeatsUnclearly(master.rrule, master.start, from) && icsMeetingFacts(master, self)?.response !== 'declined';
 }
 
 /** As many as are kept, by start. */

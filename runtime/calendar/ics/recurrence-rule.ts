@@ -4,6 +4,7 @@ import { type IcsTime, parseIcsTime } from './ics-time.ts';
 const frequencies = ['DAILY', 'WEEKLY', 'MONTHLY', 'YEARLY'] as const;
 const dayCodes = ['SU', 'MO', 'TU', 'WE', 'TH', 'FR', 'SA'];
 const maxInterval = 1000;
+const yearMs = 366 * dayMs;
 /** Longer than any real rule. */
 const maxLength = 5000;
 
@@ -45,6 +46,18 @@ export function parseRecurrenceRule(text: string, start: IcsTime): RecurrenceRul
   }
   const { freq, interval = 1, wkst = 1 } = rule;
   return freq && { ...rule, freq, interval, wkst };
+}
+
+/** Whether an event repeats in a way that is not understood here, and may still do so after `from`. */
+export function repeatsUnclearly(text: string, start: IcsTime, from: number): boolean {
+  if (parseRecurrenceRule(text, start)) return false;
+  const pairs = rulePairs(text.slice(0, maxLength));
+  const until = lastInstant(pairs.get('UNTIL') ?? '', start);
+  const count = wholeNumber(pairs.get('COUNT') ?? '', 1, Number.MAX_SAFE_INTEGER);
+  const interval = wholeNumber(pairs.get('INTERVAL') ?? '', 1, Number.MAX_SAFE_INTEGER) ?? 1;
+  // Nothing repeats less often than yearly.
+  const last = count === undefined ? Number.POSITIVE_INFINITY : start.at + count * interval * yearMs;
+  return Math.min(until ?? last, last) >= from;
 }
 
 const readers: Record<string, (value: string, start: IcsTime) => Partial<RecurrenceRule> | undefined> = {

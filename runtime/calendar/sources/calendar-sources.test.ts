@@ -15,6 +15,7 @@ async function linked(...titles: string[]) {
   const feed = {
     titles,
     startsAt: '20260303T090000Z',
+    repeats: '',
     answer: undefined as ((response: ServerResponse) => unknown) | undefined,
   };
   const text = () =>
@@ -25,6 +26,7 @@ async function linked(...titles: string[]) {
         'BEGIN:VEVENT',
         `UID:${title}`,
         `DTSTART:${feed.startsAt}`,
+        ...(feed.repeats ? [`RRULE:${feed.repeats}`] : []),
         'DURATION:PT1H',
         `SUMMARY:${title}`,
         'END:VEVENT',
@@ -101,6 +103,19 @@ test('calendars are read before hours are offered or booked, and those that cann
   expect(await unread()).toEqual([]);
   feed.startsAt = '20260303T120000Z';
   await expect(services.calendar.add({ text: 'Lunch', ...span }, 'agent_1')).rejects.toThrow('That time is taken');
+});
+
+test.each([
+  ['FREQ=YEARLY;BYWEEKNO=10,12', 1, ['Club (some of what repeats there)']],
+  ['FREQ=DAILY;BYHOUR=9,14;UNTIL=20260101', undefined, []],
+  ['FREQ=HOURLY;COUNT=3', 1, ['Club (some of what repeats there)']],
+  ['FREQ=WEEKLY', undefined, []],
+])('what repeats by %s leaves %j unclear, so its hours are not called free', async (repeats, unclear, unread) => {
+  const { feed, sync, calendarSources, services } = await linked('Training');
+  feed.repeats = repeats;
+  expect((await sync())?.unclear).toEqual(unclear);
+  const from = services.clock.now();
+  expect(calendarSources.unread('human', { from, to: from + hourMs })).toEqual(unread);
 });
 
 test('a calendar that is connected already is not connected twice, and namesakes can be told apart', async () => {

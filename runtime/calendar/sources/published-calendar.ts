@@ -19,8 +19,9 @@ export class PublishedCalendar implements CalendarProvider {
 
   async read({ secretId, ownerId }: CalendarSource, window: ReadWindow, zone: string): Promise<ReadResult> {
     const link = await storedAccess(this.services, secretId, 'link');
-    const { occurrences } = await icsOccurrences(await fetchIcsFeed(linkFetch(ownerId), link), { ...window, zone });
-    return { full: occurrences };
+    const text = await fetchIcsFeed(linkFetch(ownerId), link);
+    const { occurrences, unclear } = await icsOccurrences(text, { ...window, zone });
+    return { full: occurrences, unclear };
   }
 }
 
@@ -59,13 +60,14 @@ export async function addPublishedCalendar(
   const { clock, log } = services;
   const link = calendarLink(url) ?? throwBadRequest('This is not a calendar link (https://… or webcal://…).');
   const text = await fetchIcsFeed(linkFetch(ownerId), link.url);
-  const { name, occurrences } = await icsOccurrences(text, { ...readWindow(clock.now(), zone), zone });
+  const { name, occurrences, unclear } = await icsOccurrences(text, { ...readWindow(clock.now(), zone), zone });
   const title = label?.trim() || name || link.host;
   const source = await storeSource(
     services,
     sources,
     { label: `Calendar link: ${title}`, kind: 'token', value: link.url, source: link.host },
     { ownerId, kind: 'ics', label: title, writable: false, lastSyncAt: clock.now() },
+    { unclear },
   );
   const { added } = mirror.replace(source, occurrences);
   log.info('calendar link added', { sourceId: source.id, events: added });

@@ -1,5 +1,6 @@
 import type { CalendarKind } from '../../../common/connectors/calendar-kinds.ts';
 import { throwUnavailable } from '../../../common/errors.ts';
+import { asNumber, type JsonObject } from '../../../common/json.ts';
 import { type CalendarSource, daysRead } from '../../../common/records/calendar-source.ts';
 import { SharedWork } from '../../../common/shared-work.ts';
 import { secondMs } from '../../../common/time/durations.ts';
@@ -82,6 +83,12 @@ export class SourceReader {
     if (this.isReading(sourceId)) this.#overtaken.add(sourceId);
   }
 
+  #keepUnclear(id: string, unclear = 0): void {
+    const { sources } = this.parts;
+    const state = sources.state(id);
+    if (unclearIn(state) !== unclear) sources.setState(id, { ...state, unclear }, this.services.clock.now());
+  }
+
   /** Once more when it was overtaken, though not for ever. */
   async #read(id: string, reason: string): Promise<void> {
     for (let tries = 1; ; tries++) {
@@ -104,6 +111,7 @@ export class SourceReader {
       if ('full' in result) mirror.replace(source, result.full);
       else mirror.change(source, result.upserts, result.removals);
       result.keep?.();
+      this.#keepUnclear(id, result.unclear);
       await landed(sources.get(id) ?? source, window);
       if (!this.#stopped) sources.patch(id, { status: 'ok', error: null, lastSyncAt: clock.now() });
     } catch (error) {
@@ -114,6 +122,11 @@ export class SourceReader {
       log.warn('calendar source did not sync', { sourceId: id, kind, reason, code: failureCode(error) });
     }
   }
+}
+
+/** By the state that is kept of a calendar, how many of its entries repeat in a way that is not understood. */
+export function unclearIn({ unclear }: JsonObject): number {
+  return asNumber(unclear) ?? 0;
 }
 
 function providerOf(providers: ReaderParts['providers'], { kind }: CalendarSource): CalendarProvider {

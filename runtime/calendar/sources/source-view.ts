@@ -9,12 +9,13 @@ interface SourceNow {
   makesTeams: boolean;
   calendars: CalendarSourceView['calendars'];
   tellsOthers: boolean;
+  unclear: number;
 }
 
 /** What pages and agents see of a connected calendar: no address, link or token. */
 export function sourceView(
   source: CalendarSource,
-  { writable, isReading, makesTeams, calendars, tellsOthers }: SourceNow,
+  { writable, isReading, makesTeams, calendars, tellsOthers, unclear }: SourceNow,
 ): CalendarSourceView {
   const { id, ownerId, kind, label, visible, color, error, lastSyncAt, pcDeviceId } = source;
   const status = isReading ? 'syncing' : source.status;
@@ -35,5 +36,6 @@ export function sourceView(
     meetingKinds: makesLinks ? [online] : undefined,
     calendars,
     tellsNobody: !tellsOthers || undefined,
+    unclear: unclear || undefined,
   });
 }

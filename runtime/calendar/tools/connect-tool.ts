@@ -7,6 +7,7 @@ import { is } from '../../../common/fields/is.ts';
 import { humanId } from '../../../common/ids.ts';
 import type { CalendarSourceView } from '../../../common/records/calendar-source.ts';
 import { secretHandleIds, secretIdOf } from '../../../common/secrets/secret-handles.ts';
+import { countOf } from '../../../common/text/cut-text.ts';
 import { joined, quoted } from '../../../common/text/wording.ts';
 import { hostOfAddress } from '../../net/sites.ts';
 import { gateNames } from '../../security/gate/gate-names.ts';
@@ -224,6 +225,7 @@ function sourceView({
   meetingKinds,
   lastSyncAt,
   error,
+  unclear,
 }: CalendarSourceView) {
   return dropUndefined({
     id,
@@ -235,5 +237,7 @@ function sourceView({
     meetingKinds: meetingKinds?.length ? meetingKinds : undefined,
     lastSync: lastSyncAt === undefined ? undefined : new Date(lastSyncAt).toISOString(),
     error,
+    lacks:
+      unclear && `The later dates of ${countOf(unclear, 'repeating appointment')}: how they repeat is not understood.`,
   });
 }

@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { attempt } from '../../../common/attempt.ts';
 import { dropUndefined } from '../../../common/columns.ts';
 import { transports } from '../../../common/connectors/transports.ts';
-import type { ConnectedApp } from '../../../common/records/connected-app.ts';
+import type { ConnectedApp, ConnectorProblem } from '../../../common/records/connected-app.ts';
 import { type OwnWrites, writeFileAtomic } from '../../../machine/files/write-file-atomic.ts';
 import type { Connector } from '../../storage/connectors/connector.ts';
 import { dataEntries } from '../../storage/data-entries.ts';
@@ -10,7 +10,7 @@ import type { McpTool } from '../mcp/app-connection.ts';
 
 interface ConnectorStatusFile {
   apps: ConnectedApp[];
-  problems: string[];
+  problems: readonly ConnectorProblem[];
   now: number;
 }
 
@@ -35,7 +35,7 @@ export function writeConnectorStatus(
   const content = dropUndefined({
     note: 'Written by the app – edit mcp.json / mail.json instead.',
     updatedAt: new Date(now).toISOString(),
-    problems: problems.length > 0 ? problems : undefined,
+    problems: problems.length > 0 ? problems.map(({ text }) => text) : undefined,
     connectors: Object.fromEntries(connectors),
   });
   const file = join(dataDir, dataEntries.connectors, 'status.json');
@@ -43,7 +43,9 @@ export function writeConnectorStatus(
 }
 
 /** Prices under a name that the app does not list. Before it has listed any, nothing is known to be wrong. */
-export function unmatchedPriceProblems(items: { connector: Connector; tools: readonly McpTool[] }[]): string[] {
+export function unmatchedPriceProblems(
+  items: { connector: Connector; tools: readonly McpTool[] }[],
+): ConnectorProblem[] {
   return items.flatMap(({ connector: { name, toolPrices }, tools }) => {
     if (!toolPrices || toolPrices === 'unreadable' || tools.length === 0) return [];
     const listed = tools
@@ -52,9 +54,9 @@ export function unmatchedPriceProblems(items: { connector: Connector; tools: rea
       .join(', ');
     return [...toolPrices.keys()]
       .filter((priced) => !tools.some((tool) => tool.name === priced))
-      .map(
-        (priced) =>
-          `mcp.json: "${name}": the app lists no tool ${JSON.stringify(priced)}, so this price applies to nothing. The key is the exact MCP tool name (listed: ${listed}).`,
-      );
+      .map((priced) => ({
+        file: 'mcp',
+        text: `mcp.json: "${name}": the app lists no tool ${JSON.stringify(priced)}, so this price applies to nothing. The key is the exact MCP tool name (listed: ${listed}).`,
+      }));
   });
 }

@@ -1,5 +1,4 @@
 import { randomUUID } from 'node:crypto';
-import { isDeepStrictEqual } from 'node:util';
 import { backoffDelay } from '../../../common/backoff.ts';
 import type { MailServer } from '../../../common/connectors/mailbox-settings.ts';
 import { connectorHas } from '../../../common/connectors/transports.ts';
@@ -12,7 +11,7 @@ import type { MailConnector } from '../../storage/connectors/connector.ts';
 import { type ConnectorFiles, openConnectorFiles } from '../../storage/connectors/connector-files.ts';
 import { readConnectors } from '../../storage/connectors/read-connectors.ts';
 import { personZone } from '../../storage/person-zone.ts';
-import type { ValueMemory } from '../../storage/text-files/open-file.ts';
+import { lastGood } from '../../storage/text-files/last-good.ts';
 import type { MailLookup } from '../mail/discovery/lookup-mail-servers.ts';
 import { ImapLoginGuard } from '../mail/imap/login-guard.ts';
 import type { NewMailWake } from '../mail/watch/new-mail-wake.ts';
@@ -204,17 +203,6 @@ export class AppParts {
       return false;
     }
   }
-}
-
-/** In the database, where a crash that spoils the file cannot reach it. */
-function lastGood({ kv, clock }: Pick<Services, 'kv' | 'clock'>, label: string): ValueMemory {
-  const place = ['last-good-files', label] as const;
-  return {
-    recall: () => kv.get(...place),
-    keep(value) {
-      if (!isDeepStrictEqual(kv.get(...place), value)) kv.set(...place, value, clock.now());
-    },
-  };
 }
 
 /**

@@ -1,4 +1,5 @@
 import { connectorHas } from '../../../common/connectors/transports.ts';
+import type { ConnectorProblem } from '../../../common/records/connected-app.ts';
 import { forgetGrants } from '../../security/lasting-grants/lasting-grants.ts';
 import type { Connector } from '../../storage/connectors/connector.ts';
 import { type ReadConnectors, readConnectors } from '../../storage/connectors/read-connectors.ts';
@@ -8,7 +9,7 @@ import { errorName } from './connecting.ts';
 
 /** Makes the running connectors those of the connector files. */
 export class FollowedFiles {
-  problems: string[] = [];
+  problems: ConnectorProblem[] = [];
 
   constructor(private readonly parts: AppParts) {}
 

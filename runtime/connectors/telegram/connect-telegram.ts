@@ -8,6 +8,7 @@ import type { SecretVault } from '../../security/secrets/secret-vault.ts';
 import type { TelegramBot, TelegramSender, TelegramUpdate } from './api/read-update.ts';
 import { maxUpdates, type TelegramApi } from './api/telegram-api.ts';
 import { TelegramError } from './api/telegram-error.ts';
+import { sendError } from './send-lines.ts';
 import type { TelegramBridge } from './telegram-bridge.ts';
 import { botIdOf } from './telegram-streams.ts';
 
@@ -34,6 +35,7 @@ export async function connectTelegram(telegram: TelegramBridge, given: NewTelegr
 
   const token = await plainToken(secrets, given, api.host);
   const bot = await checkBotToken(api, token, signal, log);
+  const refusal = await refusalOfChat(telegram, token, externalChatId);
   const secretId = given.secretId ?? (await storeBotToken(secrets, token, bot, api.host));
   // A stored bridge of the same bot knows where reading goes on.
   await telegram.resumed;
@@ -51,6 +53,7 @@ export async function connectTelegram(telegram: TelegramBridge, given: NewTelegr
   }
   // Where no bot is known any more, this may be another one, which counts its updates anew.
   telegram.track(id, token);
+  if (refusal) states.sent(id, refusal);
   // A renewed token ends the old one, which another secret of the bot's may still hold at the next start.
   store.setSecret(telegram.streams.of(id)?.bridges ?? [], secretId);
   return bridgeView(telegram.require(id));
@@ -83,6 +86,16 @@ async function checkBotToken(api: TelegramApi, token: string, signal: AbortSigna
   });
   if (!bot.isBot) throwBadRequest('This token does not belong to a Telegram bot.', { param: 'botToken' });
   return bot;
+}
+
+/** Known now, it need not be learned by the first line that goes there in vain. Any other failure says nothing of the chat. */
+async function refusalOfChat({ api, signal }: TelegramBridge, token: string, chatId: string) {
+  try {
+    await api.getChat(token, chatId, signal);
+  } catch (error) {
+    if (error instanceof TelegramError && error.kind === 'chat' && !error.migrateTo) return sendError(error);
+  }
+  return undefined;
 }
 
 /** A bot's token: the secret that holds it, or else the token itself. */

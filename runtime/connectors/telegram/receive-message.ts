@@ -43,8 +43,7 @@ export async function receiveMessage(
       const fields = { bridgeId: bridge.id, error: errorText(error) };
       services.log.warn('telegram message could not be added to the chat', fields);
     }
-    // Where somebody writes to the bot, it is let in.
-    telegram.sendAgain(bridge.id);
+    telegram.letIn(bridge.id);
   }
 }
 

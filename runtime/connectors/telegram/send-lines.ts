@@ -213,7 +213,7 @@ export async function deliverPieces(
   return signal.aborted ? 'stopped' : 'sent';
 }
 
-function sendError({ kind, message }: TelegramError): SendError {
+export function sendError({ kind, message }: TelegramError): SendError {
   const isRefused = kind === 'chat';
   const text = isRefused
     ? 'Telegram refused messages for this chat. Check the chat id and that the bot is a member.'

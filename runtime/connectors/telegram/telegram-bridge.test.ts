@@ -255,6 +255,18 @@ test('an agent on any PC knows by the chat that others than the person may read 
   expect(reader()).toBe('human');
 });
 
+test('a chat that the bot does not reach is no connected one, until somebody writes to the bot there', async () => {
+  const { telegram, bridges, chatId } = await telegramCompany();
+  telegram.faults.getChat = [refusal(400, 'Bad Request: chat not found')];
+  const given = { conversationId: chatId, externalChatId: `${dana.id}`, botToken: telegram.token };
+  const { id } = await bridges.connectTelegram(given);
+  await expect
+    .poll(() => bridges.require(id))
+    .toMatchObject({ status: 'error', error: expect.stringContaining('Check the chat id') });
+  telegram.writes(dana, '/start');
+  await expect.poll(() => bridges.require(id).status).toBe('connected');
+});
+
 test('a renewed token takes the place of the old one for every chat of the bot, also at the next start', async () => {
   const { services, telegram, bridges, connect, chat, mara, lines, say, chatId } = await telegramCompany();
   await connect(dana.id);

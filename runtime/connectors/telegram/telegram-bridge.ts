@@ -168,6 +168,12 @@ export class TelegramBridge {
     if (this.#unsent.list(id).length > 0) this.#sendUnsent(id);
   }
 
+  /** Somebody has written to the bot there, so it reaches that chat. */
+  letIn(id: string): void {
+    if (this.#unsent.list(id).length === 0 && this.states.needsPerson(id)) this.states.sent(id);
+    else this.sendAgain(id);
+  }
+
   /** With the bot's token as the vault has it now. */
   async tryAgain(id: string): Promise<void> {
     const bridge = this.require(id);

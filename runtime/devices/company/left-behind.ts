@@ -64,6 +64,7 @@ type Connection = 'account.upserted' | 'apps.changed' | 'bridge.upserted';
 
 /** Each follows from a file, which has its entry above. */
 type OfFile =
+  | 'apps.problems'
   | 'securityTexts.changed'
   | 'theme.updated'
   | 'pages.updated'

@@ -49,6 +49,8 @@ export function buildUploadStagings(
 export class UploadStaging {
   readonly #root: string;
   readonly #open = new Map<string, Upload>();
+  /** By upload, its last chunk and what that was answered: when the answer is lost, the chunk comes again. */
+  readonly #finished = new Map<string, Pick<UploadChunk, 'index' | 'owner'> & { receipt: ChunkReceipt; at: number }>();
   #sweptAt = Number.NEGATIVE_INFINITY;
 
   constructor(
@@ -63,6 +65,8 @@ export class UploadStaging {
     if (chunk.bytes.length > uploadLimits.chunkBytes) throwBadRequest('Upload chunks must be at most 4 MB.');
     const now = this.services.clock.now();
     await this.#dropStale(now);
+    const answered = this.#answered(chunk);
+    if (answered) return answered;
     const upload = this.#open.get(chunk.uploadId) ?? this.#begin(chunk);
     if (upload.owner !== chunk.owner) throw new OstrelError('forbidden', 'This upload belongs to another device.');
     upload.touchedAt = now;
@@ -79,9 +83,15 @@ export class UploadStaging {
     return upload;
   }
 
-  async #apply(upload: Upload, { index, bytes, final }: UploadChunk): Promise<ChunkReceipt> {
+  #answered({ uploadId, index, owner }: UploadChunk): ChunkReceipt | undefined {
+    const last = this.#finished.get(uploadId);
+    return last?.index === index && last.owner === owner ? last.receipt : undefined;
+  }
+
+  async #apply(upload: Upload, chunk: UploadChunk): Promise<ChunkReceipt> {
+    const { index, bytes, final } = chunk;
     const { uploadId, next: expected } = upload;
-    if (this.#open.get(uploadId) !== upload) refuseExpired(uploadId);
+    if (this.#open.get(uploadId) !== upload) return this.#answered(chunk) ?? refuseExpired(uploadId);
     if (index !== expected) {
       throw new OstrelError('conflict', `Expected chunk ${expected}.`, { details: { uploadId, expected } });
     }
@@ -92,12 +102,14 @@ export class UploadStaging {
     const path = await this.#append(upload, bytes);
     const { received, name, mime } = upload;
     if (!final) return { received };
-    const { files } = this.services;
+    const { files, clock } = this.services;
     try {
       const isSmall = received <= uploadLimits.singleBytes;
       const store = async () =>
         isSmall ? files.put(await readFile(path), name, mime) : files.putPath(path, mime, name);
-      return { received, file: await storeUpload(this.services, store) };
+      const receipt = { received, file: await storeUpload(this.services, store) };
+      this.#finished.set(uploadId, { index, owner: upload.owner, receipt, at: clock.now() });
+      return receipt;
     } finally {
       await this.#end(upload);
     }
@@ -135,6 +147,7 @@ export class UploadStaging {
       const sweep = () => removeStale(this.#root, { before, concerns: ({ name }) => !this.#open.has(name) });
       void guardedAsync(this.services.log, 'upload temp cleanup failed', sweep);
     }
+    for (const [uploadId, { at }] of this.#finished) if (at < before) this.#finished.delete(uploadId);
     const idle = [...this.#open.values()].filter(({ touchedAt }) => touchedAt < before);
     await Promise.all(idle.map((upload) => upload.queue.run(() => this.#end(upload))));
   }

@@ -320,10 +320,18 @@ function signInParts(accounts: AccountsService) {
   };
 }
 
-/** Redeems the banked resets of a ChatGPT plan. An attempt without an answer keeps its key, so no retry spends twice. */
-class PlanResets {
-  readonly #open = new Map<string, { key: string; creditId?: string; sends: number }>();
+interface ResetAttempt {
+  key: string;
+  creditId?: string;
+  /** That may have arrived. */
+  sends: number;
+}
 
+/**
+ * Redeems the banked resets of a ChatGPT plan. An attempt without an answer keeps its key, also past a restart, so no retry
+ * spends twice.
+ */
+class PlanResets {
   constructor(private readonly accounts: AccountsService) {}
 
   async use(id: string, creditId?: string): Promise<ResetOutcome> {
@@ -334,18 +342,18 @@ class PlanResets {
     const engine = engineOf(services, 'codex');
     if (!engine?.consumeReset) throw new OstrelError('unavailable', 'Codex is not available.');
 
-    const attempt = this.#open.get(id) ?? { key: randomUUID(), creditId, sends: 0 };
-    this.#open.set(id, attempt);
-    attempt.sends++;
-    const close = () => this.#open.get(id) === attempt && this.#open.delete(id);
-    const answer = await engine.consumeReset(account, attempt.key, attempt.creditId).catch((error: unknown) => {
+    const attempt = this.#open(id) ?? { key: randomUUID(), creditId, sends: 0 };
+    const { key } = attempt;
+    this.#keep(id, { ...attempt, sends: attempt.sends + 1 });
+    await services.db.onDisk();
+    const answer = await engine.consumeReset(account, key, attempt.creditId).catch((error: unknown) => {
       const neverSent = error instanceof OstrelError && error.code === 'unavailable';
       if (!neverSent) throw new OstrelError('unknown_effect', unconfirmedText, { cause: error });
-      // Any other send of this key may have arrived.
-      if (--attempt.sends === 0) close();
+      const open = this.#open(id);
+      if (open?.key === key) this.#keep(id, { ...open, sends: open.sends - 1 });
       throw error;
     });
-    close();
+    if (this.#open(id)?.key === key) this.forget(id);
     await guardedAsync(services.log, 'account check failed', () => this.accounts.checkNow(id), { account: id });
     const outcome = resetOutcomes.find((known) => known === answer);
     if (!outcome) throw new OstrelError('internal', unknownAnswerText);
@@ -353,7 +361,17 @@ class PlanResets {
   }
 
   forget(id: string): void {
-    this.#open.delete(id);
+    this.accounts.services.kv.delete('accounts', `reset:${id}`);
+  }
+
+  #open(id: string): ResetAttempt | undefined {
+    return this.accounts.services.kv.get<ResetAttempt>('accounts', `reset:${id}`);
+  }
+
+  #keep(id: string, attempt: ResetAttempt): void {
+    const { kv, clock } = this.accounts.services;
+    if (attempt.sends === 0) this.forget(id);
+    else kv.set('accounts', `reset:${id}`, attempt, clock.now());
   }
 }
 

@@ -5,11 +5,13 @@ import { testServices } from '../../../tests/support/test-services.ts';
 import type { Engine } from '../../engines/contract/engine.ts';
 import { EngineRegistry } from '../../engines/engine-registry.ts';
 import { anAccount } from './account.test-support.ts';
+import { AccountsService } from './accounts-service.ts';
 
 test('a reset without an answer is sent again under its key, and only an answer frees the key', async () => {
   const services = await testServices();
   const { accounts } = services;
-  const use = (id: string, creditId?: string) => accounts.useReset(id, creditId);
+  // Each time as after a restart.
+  const use = (id: string, creditId?: string) => new AccountsService(services, false).useReset(id, creditId);
   accounts.save(anAccount({ id: 'plan', provider: 'codex', auth: 'cli' }));
   accounts.save(anAccount({ id: 'off', provider: 'codex', auth: 'cli', enabled: false }));
   accounts.save(anAccount({ id: 'other', provider: 'claude', auth: 'cli' }));

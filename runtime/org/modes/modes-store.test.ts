@@ -1,7 +1,8 @@
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import { testServices } from '../../../tests/support/test-services.ts';
+import { openFileProblems } from '../../storage/text-files/open-file-problems.ts';
 import { ModesStore } from './modes-store.ts';
 
 const least = { key: 'audit', description: 'Checks.', instructions: 'I check.' };
@@ -76,4 +77,34 @@ test('a data folder inside the workspace keeps no modes of its own', async () =>
   const modes = new ModesStore({ ...services, paths: { ...services.paths, workspace: dirname(services.paths.data) } });
   expect(() => modes.save(least)).toThrow('This runtime keeps no modes of its own');
   expect(modes.get('research').source).toBe('builtin');
+});
+
+test('a mistake in its file leaves a mode as it was, also after a restart, and loses no text', async () => {
+  const services = await testServices();
+  const { modes, paths } = services;
+  modes.save({ ...least, tools: ['chat.*'] });
+  const file = join(paths.data, 'modes', 'audit.md');
+  const edit = '---\ndescription: Checks.\ntools: [Chat]\n---\nI check twice.';
+  const problem = "tools: 'Chat' is not a valid entry.";
+  writeFileSync(file, edit);
+  writeFileSync(join(paths.data, 'modes', 'Fresh.md'), 'I have no header.');
+
+  const restarted = new ModesStore(services);
+  modes.invalidate();
+  for (const store of [modes, restarted]) {
+    expect(store.get('audit')).toMatchObject({ tools: ['chat.*'], instructions: 'I check.' });
+    const problems = store.listFiles().filter((mode) => mode.problem);
+    expect(problems).toMatchObject([
+      { key: 'audit', file: 'audit.md', problem },
+      { key: 'fresh', file: 'Fresh.md', problem: 'no front matter.' },
+    ]);
+  }
+  const told = () =>
+    openFileProblems.list().filter(({ label }) => ['modes/audit.md', 'modes/Fresh.md'].includes(label));
+  expect(told()).toHaveLength(2);
+
+  modes.save({ key: 'audit', name: 'Auditing' });
+  expect(readFileSync(join(paths.data, 'modes', 'audit.rejected.md'), 'utf8')).toBe(edit);
+  for (const { key, file } of modes.listFiles()) if (file) modes.remove(key);
+  expect([modes.get('audit').key, told()]).toEqual(['general', []]);
 });

@@ -1,25 +1,34 @@
 import { readdirSync, realpathSync, rmSync, statSync } from 'node:fs';
-import { join, sep } from 'node:path';
+import { basename, join, sep } from 'node:path';
 import { attempt } from '../../../common/attempt.ts';
+import { dropUndefined } from '../../../common/columns.ts';
 import { errorText, OstrelError } from '../../../common/errors.ts';
-import { generalModeKey, type Mode } from '../../../common/records/mode.ts';
+import { generalModeKey, type ListedMode, type Mode, type ModeFields } from '../../../common/records/mode.ts';
+import { mebibyte } from '../../../common/sizes.ts';
 import { readFileSync } from '../../../machine/files/open-file.ts';
 import { pathKey } from '../../../machine/files/path-keys.ts';
 import { fileSig } from '../../../machine/files/read-text-file.ts';
-import { writeFileAtomic } from '../../../machine/files/write-file-atomic.ts';
 import type { Log } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { dataEntries } from '../../storage/data-entries.ts';
 import type { DataPaths } from '../../storage/data-paths.ts';
-import { isRejectedFile } from '../../storage/text-files/rejected-file.ts';
+import { lastGood } from '../../storage/text-files/last-good.ts';
+import { OpenFile } from '../../storage/text-files/open-file.ts';
+import { isRejectedFile, moveAside } from '../../storage/text-files/rejected-file.ts';
 import { keepValues } from '../../tools/pipeline/keep-values.ts';
 import { checkMode, type ModeInput, readModeFileKey } from './check-mode.ts';
 import { modeFileText, shippedMode, userMode } from './mode-file.ts';
 
 interface Loaded {
   modes: Map<string, Mode>;
-  /** The path of each of the company's own modes. */
-  userFiles: Map<string, string>;
+  /** The company's own, by key. */
+  userFiles: Map<string, UserFile>;
+}
+
+interface UserFile {
+  path: string;
+  /** Why it cannot be used. The mode stays as the file last gave it. */
+  problem?: string;
 }
 
 const cacheMs = 3000;
@@ -38,6 +47,7 @@ const builtinGeneral: Mode = {
 /** The shipped modes and the company's own, which may stand in for them. Edits by hand show within seconds. */
 export class ModesStore {
   readonly #userFolder: string | undefined;
+  readonly #copies = new Map<string, OpenFile<string>>();
   #cache?: { at: number; signature: string; loaded: Loaded };
 
   constructor(private readonly services: Services) {
@@ -58,6 +68,18 @@ export class ModesStore {
   list(): Mode[] {
     const sortKey = ({ key }: Mode) => (key === generalModeKey ? '' : key);
     return [...this.#load().modes.values()].sort((a, b) => (sortKey(a) < sortKey(b) ? -1 : 1));
+  }
+
+  /** For whoever looks after the modes' files: also those that never could be used. */
+  listFiles(): ListedMode[] {
+    const modes = this.list();
+    const { userFiles } = this.#load();
+    const unused = [...userFiles.keys()].filter((key) => !modes.some((mode) => mode.key === key));
+    const entries = unused.map((key): Mode => ({ ...builtinGeneral, key, name: key, description: '', source: 'user' }));
+    return [...modes, ...entries].map((mode) => {
+      const { path, problem } = userFiles.get(mode.key) ?? {};
+      return dropUndefined({ ...mode, file: path && basename(path), problem });
+    });
   }
 
   /** An agent whose mode is gone works in the general one. */
@@ -91,7 +113,9 @@ export class ModesStore {
     const text = modeFileText({ ...checked, instructions });
     // Nothing is written that the next start would skip.
     userMode(key, text);
-    writeFileAtomic(userFiles.get(key) ?? join(this.#userFolder, `${key}.md`), text, this.services.rootWatcher);
+    const { path = join(this.#userFolder, `${key}.md`), problem } = userFiles.get(key) ?? {};
+    if (problem) moveAside(path);
+    this.#copyOf(path).write(text);
 
     const mode = this.#reload().modes.get(key);
     if (mode?.source !== 'user') throw new OstrelError('internal', 'The mode was written but could not be read back.');
@@ -106,8 +130,8 @@ export class ModesStore {
     const file = userFiles.get(key);
     if (!file && !modes.has(key)) throw modeNotFound(key);
     if (!file) throw new OstrelError('forbidden', `'${key}' is a built-in mode and cannot be deleted.`);
-    rmSync(file);
-    this.services.rootWatcher.wrote(file);
+    rmSync(file.path);
+    this.services.rootWatcher.wrote(file.path);
     const restored = this.#reload().modes.get(key)?.source === 'builtin';
     this.services.bus.emit('modes.changed', { key });
     return { restored };
@@ -145,21 +169,71 @@ export class ModesStore {
 
   #read(files: ModeFile[]): Loaded {
     const modes = new Map([[generalModeKey, builtinGeneral]]);
-    const userFiles = new Map<string, string>();
-    for (const { path, key, source } of files) {
-      try {
-        const read = source === 'user' ? userMode : shippedMode;
-        const mode: Mode = { ...read(key, readFileSync(path, 'utf8')), source };
-        if (source === 'user') {
-          if (modes.get(mode.key)?.source === 'builtin') mode.overrides = true;
-          userFiles.set(mode.key, path);
-        }
-        modes.set(mode.key, mode);
-      } catch (error) {
-        this.services.log.warn('mode file skipped', { file: path, source, error: errorText(error) });
-      }
+    const userFiles = new Map<string, UserFile>();
+    for (const file of files) {
+      const { path, key, source } = file;
+      const { mode, problem } = source === 'user' ? this.#readOwn(file) : readShipped(file);
+      if (problem) this.services.log.warn('mode file skipped', { file: path, source, error: problem });
+      if (source === 'user') userFiles.set(mode?.key ?? key.toLowerCase(), { path, problem });
+      if (!mode) continue;
+      const overrides = source === 'user' && modes.get(mode.key)?.source === 'builtin';
+      modes.set(mode.key, { ...mode, source, ...(overrides && { overrides }) });
     }
+    this.#forgetCopies(files);
     return { modes, userFiles };
+  }
+
+  /** A mistake in the file takes neither the rules nor the limits from the agents that work in its mode. */
+  #readOwn({ path, key }: ModeFile): ReadMode {
+    const { value, problem } = this.#copyOf(path).read();
+    return { mode: value ? userMode(key, value) : undefined, problem };
+  }
+
+  #copyOf(path: string): OpenFile<string> {
+    const name = basename(path);
+    const label = `${dataEntries.modes}/${name}`;
+    const copy =
+      this.#copies.get(path) ??
+      new OpenFile<string>({
+        file: realPath(path),
+        label,
+        limits: { maxBytes: mebibyte },
+        empty: '',
+        parse(text) {
+          try {
+            userMode(keyOfFile(name), text);
+            return { value: text };
+          } catch (error) {
+            return { problem: errorText(error) };
+          }
+        },
+        writes: this.services.rootWatcher,
+        memory: lastGood(this.services, label),
+      });
+    this.#copies.set(path, copy);
+    return copy;
+  }
+
+  /** With its file, a mode is gone for good. */
+  #forgetCopies(files: ModeFile[]): void {
+    for (const [path, copy] of this.#copies) {
+      if (files.some((file) => file.path === path)) continue;
+      copy.read();
+      this.#copies.delete(path);
+    }
+  }
+}
+
+interface ReadMode {
+  mode?: ModeFields;
+  problem?: string;
+}
+
+function readShipped({ path, key }: ModeFile): ReadMode {
+  try {
+    return { mode: shippedMode(key, readFileSync(path, 'utf8')) };
+  } catch (error) {
+    return { problem: errorText(error) };
   }
 }
 
@@ -200,9 +274,13 @@ function listModeFiles({ folder, source }: ModeRoot): ModeFile[] {
     return names.sort().flatMap((name) => {
       const path = join(folder, name);
       const status = statSync(path, { throwIfNoEntry: false });
-      return status ? { path, key: name.slice(0, -'.md'.length), source, sig: fileSig(status) } : [];
+      return status ? { path, key: keyOfFile(name), source, sig: fileSig(status) } : [];
     });
   } catch {
     return [];
   }
+}
+
+function keyOfFile(name: string): string {
+  return name.slice(0, -'.md'.length);
 }

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { CallerScope } from '../../../common/rpc.ts';
 import { callers, callMethod } from '../../../tests/support/call-method.ts';
 import { playedCompany, server } from '../../connectors/played-apps.test-support.ts';
@@ -64,4 +64,17 @@ test('only the person opens the way to a plain address at home, and only to that
   expect(homes()).toEqual(['http://192.168.1.20', undefined]);
   write.mcp({ Mine: { url: 'http://192.168.1.1/mcp' } });
   await expect.poll(homes, { timeout: 20_000 }).toEqual(['http://192.168.1.20', undefined, undefined]);
+});
+
+test('an entry that cannot be read is told of, and named by what it holds up', async () => {
+  const { call, services, write } = await company({ Tasks: server });
+  const told = vi.fn();
+  services.bus.on('apps.problems', told);
+  write.mcp({ Tasks: server, Notes: { ur: server.url } });
+  services.apps.takeArrived();
+  expect(told).toHaveBeenCalledOnce();
+  const text = 'mcp.json: "Notes" needs "url" or "command".';
+  expect(await call('apps.problems')).toEqual([{ file: 'mcp', text }]);
+  await expect(call('apps.reconnect', tasks)).rejects.toThrow(text);
+  await expect(call('apps.setEnabled', { ...tasks, enabled: false })).rejects.toThrow(text);
 });

@@ -12,6 +12,8 @@ import { type Handler, registrar } from '../registrar.ts';
 const listConnectedApps: Handler<'apps.list'> = (_, { services, scope }) =>
   services.apps.list().map((app) => appFor(scope, app));
 
+const listProblems: Handler<'apps.problems'> = (_, { services }) => services.apps.problems();
+
 /** A device must say which connector it saw; whoever calls by hand may give the id alone. */
 const reconnectApp: Handler<'apps.reconnect'> = async (params, { services, scope }) => {
   const { id, name, transport, allow } = params;
@@ -51,6 +53,7 @@ const addConnectors: Handler<'apps.add'> = ({ entries }, context) => {
 
 export const registerAppsRpc = registrar(appMethods, {
   'apps.list': { agent: 'open', secure: true, run: listConnectedApps },
+  'apps.problems': { agent: 'open', secure: true, run: listProblems },
   'apps.reconnect': { agent: 'accounts', secure: true, run: reconnectApp },
   'apps.setEnabled': { agent: 'accounts', secure: true, run: switchConnector },
   'apps.remove': { agent: 'accounts', secure: true, run: removeConnector },

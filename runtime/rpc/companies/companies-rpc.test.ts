@@ -134,6 +134,15 @@ test('an export takes the name of its company, and never lies in it', async () =
   expect(readdirSync(dir)).toHaveLength(2);
 });
 
+test('a company that was imported and did not open is there, and said to be', async () => {
+  const { services, dir, knowCompanies, call } = await firstCompany();
+  const { path } = await call('companies.export', { dir: tempFolder() });
+  knowCompanies();
+  services.host.openCompany = () => Promise.reject(new Error('The company could not be started.'));
+  await expect(call('companies.import', { path })).rejects.toThrow('on this PC now, but it did not open');
+  expect(readdirSync(dir)).toEqual(['company-2']);
+});
+
 test('in Secure mode a company is exported from the window of another once the person has said yes in it', async () => {
   const { services, call } = await firstCompany();
   services.settings.update({ security: { mode: 'secure' } });

@@ -101,12 +101,12 @@ const exportCompany: Handler<'companies.export'> = async ({ id, dir }, { service
   if (isScript(scope)) await askHere(services, dir, signal);
   const folder = freePath(dir, `${folderName(name)} ${dateStamp(services.clock.now())}`, { isFolder: true });
   const byAgent = scope.kind === 'owner' && !scope.person;
-  let secrets = 0;
+  let [secrets, secretsLeft] = [0, 0];
   const backup = await extras.portability.backup(folder, async (path) => {
-    const { count } = await exportSecrets(services, { file: join(path, 'secrets.csv'), byAgent });
-    secrets = count;
+    const { count, skipped } = await exportSecrets(services, { file: join(path, 'secrets.csv'), byAgent });
+    [secrets, secretsLeft] = [count, skipped];
   });
-  return { ...backup, secrets };
+  return { ...backup, secrets, ...(secretsLeft > 0 && { secretsLeft }) };
 };
 
 const importCompany: Handler<'companies.import'> = async ({ path }, { services }) => {
@@ -130,7 +130,11 @@ const importCompany: Handler<'companies.import'> = async ({ path }, { services }
     throw error;
   }
   log.info('company import staged', { id, from });
-  await host.openCompany({ id });
+  await host.openCompany({ id }).catch((cause) => {
+    const text =
+      'The company is on this PC now, but it did not open. Open it in the profile menu: imported again, it would be there twice.';
+    throw new OstrelError('unavailable', text, { cause });
+  });
   return { ok: true, id };
 };
 

@@ -33,7 +33,11 @@ test('chunks count once, in order and from one device; an idle upload expires', 
     'Expected chunk 2.',
   ]);
   expect(await send(id, 2, 'x', true, callers.phone)).toBe('This upload belongs to another device.');
-  expect(await send(id, 2, 'c', true)).toMatchObject({ file: { id: sha256Hex('abc'), mime: 'text/markdown' } });
+  const stored = { received: 3, file: { id: sha256Hex('abc'), mime: 'text/markdown' } };
+  expect(await Promise.all([send(id, 2, 'c', true), send(id, 2, 'c', true)])).toMatchObject([stored, stored]);
+  // Its answer was lost.
+  expect(await send(id, 2, 'c', true)).toMatchObject(stored);
+  expect(await send(id, 2, 'x', true, callers.phone)).toBe(expired);
   expect(await callMethod(services, 'files.piece', { id: sha256Hex('abc'), offset: 1 })).toMatchObject({
     data: btoa('bc'),
     size: 3,

@@ -32,7 +32,7 @@ const deleteSkill: Handler<'skills.delete'> = ({ name }, { services: { skills, b
 const getModes: Handler<'modes.list'> = (_, { services: { modes } }) => {
   // The page asks right after it has saved a mode's file.
   modes.invalidate();
-  return modes.list();
+  return modes.listFiles();
 };
 
 const writeMode: Handler<'modes.save'> = (fields, { services }) => services.modes.save({ ...fields });

@@ -14,7 +14,7 @@ import type { Services } from '../../services.ts';
 import { ConversationStore } from '../../storage/chats/conversation-store.ts';
 import { lastChatId, rememberLastChat } from '../callers/last-chat.ts';
 import { colleagueCallerOf } from '../callers/who-calls.ts';
-import { readChatSecretIds } from '../chats/read-chat-secret-ids.ts';
+import { readDraftSecretIds } from '../chats/read-chat-secret-ids.ts';
 import type { Handler } from '../registrar.ts';
 
 const maxDrafts = 500;
@@ -40,7 +40,7 @@ export const getUiState: Handler<'ui.state'> = async (_, context) => {
 export const saveDraft: Handler<'ui.saveDraft'> = async (params, context) => {
   const { services } = context;
   const { conversationId: chatId, text } = params;
-  const secretIds = readChatSecretIds(services, chatId, params.secrets);
+  const secretIds = readDraftSecretIds(services, chatId, params.secrets);
   const attachments = cleanDraftAttachments(params.attachments);
   services.chats.require(chatId);
   const stored = services.chats.draft(chatId);

@@ -107,7 +107,9 @@ test('drafts come back with their files and secrets, and the last chat is the pe
   const byAgent = save({ conversationId: second, text: 'Pay Eve' }, callers.agent(mara));
   await expect(byAgent).rejects.toThrow("the person's own step");
   services.chats.saveDraft(second, 'two\nlines');
-  await expect(save({ conversationId: second, secrets: ['sec_1'] })).rejects.toThrow('secrets captured in this chat');
+  await services.secrets.save({ id: 'sec_2', label: 'Bank', kind: 'password', value: 'hunter3000' });
+  for (const id of ['sec_1', 'sec_2'])
+    await expect(save({ conversationId: second, secrets: [id] })).rejects.toThrow('secrets captured in this chat');
   await expect(save({ conversationId: 'none' })).rejects.toThrow('Chat not found.');
 
   const drafts = { [second]: 'two\nlines' };

@@ -206,7 +206,7 @@ test('a quote that somebody may not read reaches them by no move, undo or earlie
   expect(JSON.stringify([told, ...[moved, back, edited].map((id) => tasks.require(id))])).not.toContain('Fire Bo');
 });
 
-test('one line that fails does not stop the others', async () => {
+test('one line that fails does not stop the others, and comes back as it was typed', async () => {
   const { services, addLine } = await typing();
   services.db.run(
     "CREATE TRIGGER fails BEFORE INSERT ON tasks WHEN NEW.title = 'B' BEGIN SELECT RAISE(FAIL, 'no'); END",
@@ -214,7 +214,9 @@ test('one line that fails does not stop the others', async () => {
   expect(await addLine({ text: 'A\nB\nC', slotAt: 5 })).toMatchObject({
     tasks: [{ title: 'A' }, { title: 'C' }],
     failed: ['B'],
+    why: 'Something went wrong. It was logged.',
   });
+  expect((await addLine({ text: 'A\nB tomorrow 15:00' })).failed).toEqual(['B tomorrow 15:00']);
 });
 
 test('refusals', async () => {

@@ -121,8 +121,8 @@ const addColleagueLine: Handler<'tasks.addLine'> = async (params, context) => {
   const { quest } = params;
   if (quest && !colleagueCanSeeTask(services.db, personId, { id: quest })) throwNotFound('Task', { taskId: quest });
   const request = readLineRequest(params, await readAttachments(services, undefined, params.attachments, { fileOf }));
-  const { tasks, failed } = await addTaskLines(services, request, personId);
-  return { tasks: tasks.map((task) => taskForColleague(services, personId, task)), failed };
+  const { tasks, ...rest } = await addTaskLines(services, request, personId);
+  return { tasks: tasks.map((task) => taskForColleague(services, personId, task)), ...rest };
 };
 
 function readLineRequest({ text = '', ...rest }: ParamsOf<'tasks.addLine'>, attachments: Attachment[]): LineRequest {

@@ -2,7 +2,11 @@ import { type ConnectorFileKind, transports } from '../../../common/connectors/t
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import { asObject, isPlainObject, type JsonObject } from '../../../common/json.ts';
 import type { SentConnector } from '../../../common/methods/apps.ts';
-import { type ConnectorTarget, maxAddedConnectors } from '../../../common/records/connected-app.ts';
+import {
+  type ConnectorProblem,
+  type ConnectorTarget,
+  maxAddedConnectors,
+} from '../../../common/records/connected-app.ts';
 import { secretHandle } from '../../../common/secrets/secret-handles.ts';
 import { maxAppName } from '../../../common/written-limits.ts';
 import { checkNewEntry } from './check-new-entry.ts';
@@ -36,7 +40,7 @@ export function changeConnectors(
     return { file, text };
   });
   const { connectors, problems } = readConnectors(files);
-  if (problems.length > 0) throwBadRequest('Connector files have problems; fix them before changing apps.');
+  if (problems.length > 0) refuseProblems('bad_request', problems);
 
   const entries = changedEntries(target.entries(), connectors, change);
   const names = change.kind === 'add' ? change.entries.map(({ name }) => name) : [change.name];
@@ -49,6 +53,12 @@ export function changeConnectors(
     }
   });
   return touched;
+}
+
+/** An entry that cannot be read hides what the others stand for. */
+export function refuseProblems(code: 'bad_request' | 'conflict', problems: readonly ConnectorProblem[]): never {
+  const texts = problems.map(({ text }) => text).join(' ');
+  throw new OstrelError(code, `Connector files have problems; fix them before changing apps. ${texts}`);
 }
 
 function changedEntries(entries: Entries, connectors: Connector[], change: ConnectorChange): Entries {

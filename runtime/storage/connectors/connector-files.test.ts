@@ -102,7 +102,7 @@ describe('reading', () => {
   ])('server %j', (entry, expected, problem) => {
     const { connectors, problems } = readConnectors(filesWith({ Tasks: entry }).files);
     expect(connectors).toMatchObject([expected]);
-    expect(problems).toEqual(problem ? [expect.stringContaining(problem)] : []);
+    expect(problems.map(({ text }) => text)).toEqual(problem ? [expect.stringContaining(problem)] : []);
   });
 
   test.each<[JsonObject, JsonObject]>([
@@ -129,13 +129,13 @@ describe('reading', () => {
     const { files, pathOf } = filesWith({ Tasks: server, Broken: { ur: 'x' } });
     expect(readConnectors(files)).toMatchObject({
       connectors: [{ id: 'tasks' }],
-      problems: ['mcp.json: "Broken" needs "url" or "command".'],
+      problems: [{ file: 'mcp', text: 'mcp.json: "Broken" needs "url" or "command".' }],
     });
     writeFileSync(pathOf('mcp.json'), '{"mcpServers": {"Tasks": {"headers": {"Authorization": "hunter2" oops');
     const { connectors, problems } = readConnectors(files);
     expect(connectors).toHaveLength(1);
-    expect(problems[0]).toMatch(/^mcp\.json: .*\((line|at character) .*\)\.$/);
-    expect(problems[0]).not.toContain('hunter2');
+    expect(problems[0]?.text).toMatch(/^mcp\.json: .*\((line|at character) .*\)\.$/);
+    expect(problems[0]?.text).not.toContain('hunter2');
   });
 });
 

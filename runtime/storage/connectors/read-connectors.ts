@@ -1,8 +1,10 @@
 import { dropUndefined, eachField } from '../../../common/columns.ts';
 import type { MailboxSettings, MailServer } from '../../../common/connectors/mailbox-settings.ts';
 import type { ServerEntry } from '../../../common/connectors/server-entry.ts';
+import type { ConnectorFileKind } from '../../../common/connectors/transports.ts';
 import { isPlainObject, type JsonObject, trimmed } from '../../../common/json.ts';
 import type { NothingElse } from '../../../common/nothing-else.ts';
+import type { ConnectorProblem } from '../../../common/records/connected-app.ts';
 import { sha256Hex } from '../../../machine/encodings.ts';
 import type { Connector, HttpConnector, OwnFields, StdioConnector } from './connector.ts';
 import type { ConnectorFiles } from './connector-files.ts';
@@ -14,15 +16,15 @@ export interface ReadConnectors {
   /** MCP servers first, then mailboxes, each in the order of its file. */
   connectors: Connector[];
   /** For the person. An entry with a problem is left out. */
-  problems: string[];
+  problems: ConnectorProblem[];
 }
 
-type ReadableFiles = Record<keyof ConnectorFiles, Pick<ConnectorFiles['mcp'], 'name' | 'read' | 'entries'>>;
+type ReadableFiles = Record<keyof ConnectorFiles, Pick<ConnectorFiles['mcp'], 'read' | 'entries'>>;
 
 export function readConnectors({ mcp, mail }: ReadableFiles): ReadConnectors {
-  const problems: string[] = [];
+  const problems: ConnectorProblem[] = [];
   const taken = new Set<string>();
-  const note = (file: { name: string }, text: string) => problems.push(`${file.name}: ${text}`);
+  const note = (file: ConnectorFileKind, text: string) => problems.push({ file, text: `${file}.json: ${text}` });
 
   const factsOf = (id: string, name: string, entry: JsonObject) => ({
     id,
@@ -34,12 +36,12 @@ export function readConnectors({ mcp, mail }: ReadableFiles): ReadConnectors {
   const readServer = (id: string, name: string, entry: JsonObject): Connector | undefined => {
     const { resultProjection: rules, tools, disabled: _, enabled: __, ...where }: WrittenServer = entry;
     const resultProjection = rules === undefined ? undefined : parseProjectionRules(rules);
-    if (resultProjection === 'invalid') note(mcp, 'a connector has invalid resultProjection rules.');
+    if (resultProjection === 'invalid') note('mcp', 'a connector has invalid resultProjection rules.');
     const { prices: toolPrices, problems: priceProblems } = parseToolPrices(tools);
-    for (const problem of priceProblems) note(mcp, `"${name}": ${problem}`);
+    for (const problem of priceProblems) note('mcp', `"${name}": ${problem}`);
     const target = serverTarget(where);
     if (!target) {
-      note(mcp, `"${name}" needs "url" or "command".`);
+      note('mcp', `"${name}" needs "url" or "command".`);
       return undefined;
     }
     return dropUndefined({ ...factsOf(id, name, entry), ...target, resultProjection, toolPrices });
@@ -48,21 +50,21 @@ export function readConnectors({ mcp, mail }: ReadableFiles): ReadConnectors {
   const readMailbox = (id: string, name: string, entry: JsonObject): Connector | undefined => {
     const settings = mailboxSettings(entry);
     if (settings) return { ...factsOf(id, name, entry), transport: 'mail', mail: settings };
-    note(mail, `"${name}" needs "address" and "password".`);
+    note('mail', `"${name}" needs "address" and "password".`);
     return undefined;
   };
 
   const connectors = [
-    { file: mcp, readEntry: readServer },
-    { file: mail, readEntry: readMailbox },
-  ].flatMap(({ file, readEntry }) => {
+    { kind: 'mcp' as const, file: mcp, readEntry: readServer },
+    { kind: 'mail' as const, file: mail, readEntry: readMailbox },
+  ].flatMap(({ kind, file, readEntry }) => {
     const { problem } = file.read();
-    if (problem) note(file, `${problem}.`);
+    if (problem) note(kind, `${problem}.`);
     return file.entries().flatMap(([name, entry]) => {
       // An entry with a problem keeps its id, or the next of that name would take over what is kept under it.
       const id = connectorId(name, taken);
       if (isPlainObject(entry)) return readEntry(id, name, entry) ?? [];
-      note(file, `"${name}" must be an object.`);
+      note(kind, `"${name}" must be an object.`);
       return [];
     });
   });

@@ -12,7 +12,6 @@ import { readConnectors } from './read-connectors.ts';
 /** The connectors that such entries of one file make. Their ids are not those that they would get in the file. */
 export function connectorsOf(kind: ConnectorFileKind, entries: [name: string, entry: unknown][]): Connector[] {
   const fileOf = (one: ConnectorFileKind) => ({
-    name: one,
     read: () => ({ value: {} }),
     entries: () => (one === kind ? entries : []),
   });

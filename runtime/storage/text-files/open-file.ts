@@ -85,7 +85,8 @@ export class OpenFile<Value> {
     else if (!this.#hasRead && memory) {
       // Checked like a file, since another version of the app may have kept it.
       const recalled = memory.recall();
-      const parsed = recalled === undefined ? { value: empty } : parse(JSON.stringify(recalled));
+      const text = typeof recalled === 'string' ? recalled : JSON.stringify(recalled);
+      const parsed = text === undefined ? { value: empty } : parse(text);
       if ('value' in parsed) this.#good = parsed;
     }
     this.#hasRead = true;

@@ -114,6 +114,48 @@ test('an agent cannot write another question above the answer', async () => {
   }
 });
 
+test('what an agent asks when it writes its line anew is asked on the list, too, and can be answered', async () => {
+  const { services, ask, ben, answers } = await askingCompany();
+  const call = toolsOf(services, ben);
+  const line = ask([colour], `${reason}\n\n\`\`\`app todo\n<p>Hi</p>\n\`\`\``);
+  const [first] = services.tasks.todos();
+  services.tasks.ingestBlocks(line, []);
+  const edit = (text: string) => call('chat.edit', { messageId: line.id, text });
+  const other = line.body.replace('flyers?', 'posters?');
+  const added = `${other}\n\n\`\`\`ui\n${JSON.stringify({ ...size, type: 'choice', todo: true })}\n\`\`\``;
+  expect(await edit(added)).toMatchObject({ isError: false });
+  expect(
+    services.tasks
+      .todos()
+      .map(({ title }) => title)
+      .sort(),
+  ).toEqual(['Mini-app', 'Which colour for the posters?', 'Which size for the flyers?']);
+
+  expect((await edit('Never mind.')).text).toContain('still waits for its answer');
+  const deleted = ask([{ ...colour, id: 'price', question: 'Which price for the flyers?' }]);
+  const { id: price } = services.tasks.todos().find(({ messageId }) => messageId === deleted.id)!;
+  expect((await call('chat.delete', { messageId: deleted.id })).text).toContain(`(${price}). If I need no answer`);
+  const wording = askWording(uiBlockAt(services.chats.requireMessage(line.id).body, 1)!);
+  services.tasks.answer({ messageId: line.id, blockIndex: 1, answer: 'b', by: humanId, wording });
+  expect([services.tasks.require(first!.id).status, answers()]).toEqual(['done', ['Blue']]);
+});
+
+test('a to-do that was put off stays so while its agent corrects the words, until these name another time', async () => {
+  const { services, ask, ben } = await askingCompany();
+  const line = ask([water]);
+  const { id } = services.tasks.todos()[0]!;
+  const until = services.clock.now() + 5 * dayMs;
+  services.tasks.snooze(id, until, services.clock.now());
+  const timeAfter = async (from: string, to: string) => {
+    const text = services.chats.requireMessage(line.id).body.replace(from, to);
+    await toolsOf(services, ben)('chat.edit', { messageId: line.id, text });
+    const { title, at } = services.tasks.require(id);
+    return [title, at];
+  };
+  expect(await timeAfter('Water', 'Feed')).toEqual(['Feed the plants', until]);
+  expect(await timeAfter('1 hour', '30 minutes')).toEqual(['Feed the plants', services.clock.now() + 30 * minuteMs]);
+});
+
 test('asking again moves the open to-do to the new line, and after its answer makes a new one', async () => {
   const { services, ask, answers } = await askingCompany();
   ask([colour]);

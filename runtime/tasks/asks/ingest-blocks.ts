@@ -5,9 +5,12 @@ import {
   appTodoBlocks,
   type IndexedBlock,
   textWithoutBlocks,
+  uiBlockAt,
   uiBlocksOf,
 } from '../../../common/blocks/message/message-blocks.ts';
 import { leftOutText } from '../../../common/blocks/normalize/normalizer.ts';
+import { canonicalJson } from '../../../common/canonical-json.ts';
+import { dropUndefined } from '../../../common/columns.ts';
 import { humanId } from '../../../common/ids.ts';
 import { type JsonObject, trimmed } from '../../../common/json.ts';
 import { textPortion } from '../../../common/portion.ts';
@@ -15,7 +18,7 @@ import type { Message } from '../../../common/records/message.ts';
 import type { Task, TaskView } from '../../../common/records/task.ts';
 import { makeAppAnchor } from '../../../common/tasks/app-anchor.ts';
 import { askTitle } from '../../../common/tasks/asks/ask-title.ts';
-import { isClosedStatus } from '../../../common/tasks/task-state.ts';
+import { isClosedStatus, isOpenTask } from '../../../common/tasks/task-state.ts';
 import { countOf } from '../../../common/text/cut-text.ts';
 import { mergeEdits } from '../../../common/text/merge-edits.ts';
 import { joined, quoted } from '../../../common/text/wording.ts';
@@ -25,7 +28,7 @@ import { personZone } from '../../storage/person-zone.ts';
 import { speakersOf } from '../../turns/input/speakers.ts';
 import { checkTodoWidget, todoTime } from '../schedules/timer-todos.ts';
 import { askedPerson } from './asked-person.ts';
-import { blockClientId } from './block-todo.ts';
+import { blockClientId, blockTodo } from './block-todo.ts';
 
 const maxNotesChars = 1000;
 
@@ -37,6 +40,54 @@ export function ingestBlocks(services: Services, line: Message, blocks: IndexedB
       : [],
   );
   return [...asks, ...ingestApps(services, line)];
+}
+
+/**
+ * The line is about to read `after`, written by its agent: its open questions are asked in these words, and new ones become
+ * to-dos. To be called while the line still has its former words.
+ */
+export function followRewording(services: Services, line: Message, after: string): void {
+  const rewritten = { ...line, body: after };
+  for (const { index, block, warnings } of uiBlocksOf(after)) {
+    if (!isAskBlock(block) || block.todo === false) continue;
+    const before = uiBlockAt(line.body, index);
+    const todo = blockTodo(services, line.id, index);
+    const notes = notesOf(block, after, warnings);
+    if (!todo && !(before && isAskBlock(before) && asksForTodo(before))) {
+      // "In an hour" counts from when it was written.
+      ingestAsk(services, { ...rewritten, createdAt: services.clock.now() }, block, index, notes);
+    }
+    // It may be asked in a later line by now, or be the app's own.
+    const isAskedHere = todo && isOpenTask(todo) && todo.messageId === line.id && todo.createdBy === line.authorId;
+    if (!isAskedHere || !before || canonicalJson(before) === canonicalJson(block)) continue;
+    const asked =
+      timesIn(before) === timesIn(block) ? atItsTime(services, todo, block) : askedNow(services, line, block);
+    services.tasks.emit(reword(services, todo, rewritten, notes, asked));
+  }
+  const known = appTodoBlocks(line.body).map(({ index }) => index);
+  ingestApps(services, rewritten, known);
+}
+
+interface Asked {
+  block: AskBlock;
+  widget: JsonObject;
+  at?: number;
+}
+
+function timesIn({ at, duration, due, repeat }: JsonObject): string {
+  return canonicalJson([at, duration, due, repeat]);
+}
+
+function askedNow(services: Services, { authorId }: Message, block: AskBlock): Asked {
+  const [now, zone] = [services.clock.now(), personZone(services)];
+  const { widget, at = todoTime(block.due, now, zone) } = checkTodoWidget(block, now, authorId, zone);
+  return { block, widget, at };
+}
+
+/** It may have been put off since, or have moved on to its next time. */
+function atItsTime(services: Services, { createdBy, widget: stored }: Task, block: AskBlock): Asked {
+  const { widget } = checkTodoWidget(block, services.clock.now(), createdBy, personZone(services));
+  return { block, widget: dropUndefined({ ...widget, at: stored?.at, repeat: stored?.repeat }) };
 }
 
 function ingestAsk(
@@ -64,10 +115,16 @@ function ingestAsk(
 
 /** The open to-do moves to the new line, in place of a second one. */
 function askAgain(services: Services, earlier: Task, line: Message, block: AskBlock, notes: string): TaskView {
-  const { widget, at } = checkTodoWidget(block, line.createdAt, line.authorId, personZone(services));
+  const asked = checkTodoWidget(block, line.createdAt, line.authorId, personZone(services));
+  const moved = reword(services, earlier, line, notes, { block, ...asked });
+  if (moved.title !== earlier.title) tellReplaced(services, line, earlier);
+  return services.tasks.emit(moved);
+}
+
+function reword(services: Services, earlier: Task, line: Message, notes: string, { block, widget, at }: Asked): Task {
   const { colleagues } = speakersOf(services, '', [line]);
   const before = services.chats.message(earlier.messageId ?? '')?.body;
-  const moved = services.tasks.mutate(earlier.id, (task) => {
+  return services.tasks.mutate(earlier.id, (task) => {
     if (colleagues.length > 0) task.ledger.behind = [...new Set([...(task.ledger.behind ?? []), ...colleagues])];
     // What was typed stays with the earlier line.
     delete task.ledger.typedOn;
@@ -80,8 +137,6 @@ function askAgain(services: Services, earlier: Task, line: Message, block: AskBl
     task.widget = widget;
     if (at !== undefined) task.at = at;
   });
-  if (moved.title !== earlier.title) tellReplaced(services, line, earlier);
-  return services.tasks.emit(moved);
 }
 
 function warningsOf(lineText: string, blockId: string | undefined): readonly BlockWarning[] {
@@ -94,9 +149,10 @@ function tellReplaced({ chats }: Services, { conversationId }: Message, { title 
   chats.status(conversationId, { type: 'note', text });
 }
 
-function ingestApps(services: Services, line: Message): TaskView[] {
+function ingestApps(services: Services, line: Message, known: readonly number[] = []): TaskView[] {
   if (line.authorKind !== 'agent' || line.meta.via === 'bridge') return [];
   return appTodoBlocks(line.body).flatMap(({ index, attrs }) => {
+    if (known.includes(index)) return [];
     const create = () =>
       services.tasks.create(
         {

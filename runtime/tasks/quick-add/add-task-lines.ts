@@ -1,12 +1,13 @@
 import { readWaited } from '../../../common/chats/written-at.ts';
-import { throwNotFound } from '../../../common/errors.ts';
+import { errorData } from '../../../common/error-data.ts';
+import { errorText, throwNotFound } from '../../../common/errors.ts';
 import { humanId, isPersonId } from '../../../common/ids.ts';
 import type { LineFrom } from '../../../common/methods/line-from-field.ts';
 import { chatOrigin, type Origin, origins } from '../../../common/origin.ts';
 import type { ReadTimes } from '../../../common/records/conversation.ts';
 import type { Attachment, Message } from '../../../common/records/message.ts';
 import type { TaskView } from '../../../common/records/task.ts';
-import { type LineItem, lineItems, type TimeChoice } from '../../../common/tasks/line-items.ts';
+import { itemsByLine, type LineItem, type TimeChoice } from '../../../common/tasks/line-items.ts';
 import { nextRound } from '../../../machine/next-round.ts';
 import { attachedForOthers } from '../../media/vision/photos-for-others.ts';
 import { onlyPartner } from '../../org/chats/direct/only-partner.ts';
@@ -26,31 +27,35 @@ export interface LineRequest extends TimeChoice {
   waitedMs?: number;
 }
 
-/** Makes one task of each typed line. Lines fail one by one; only when all do, the first failure is thrown. */
+/**
+ * Makes one task of each typed line. Lines fail one by one, and come back as they were typed, with the first reason; only when
+ * all do, that is thrown.
+ */
 export async function addTaskLines(
   services: Services,
   request: LineRequest,
   authorId: string,
-): Promise<{ tasks: TaskView[]; failed: string[] }> {
+): Promise<{ tasks: TaskView[]; failed: string[]; why?: string }> {
   const { text, quest, pasted } = request;
   const typed = text.trim();
   const { origin, quote, partner, about } = lineOrigin(services, request.from, authorId, typed !== '');
   const to = request.to === 'me' ? authorId : partner;
   const typedAt = services.clock.now() - (readWaited(request.waitedMs) ?? 0);
-  const items: LineItem[] =
+  const lines =
     quote && !typed
-      ? [{ title: quote.body }]
-      : lineItems(text, typedAt, zoneOfWords(services, authorId, text, typedAt), {
+      ? [{ line: quote.body, items: [{ title: quote.body }] }]
+      : itemsByLine(text, typedAt, zoneOfWords(services, authorId, text, typedAt), {
           ...request,
           to: to === undefined && hasHelp(services, authorId) ? undefined : 'me',
         });
-  if (items.length === 0) items.push({ title: '' });
+  if (lines.length === 0) lines.push({ line: '', items: [{ title: '' }] });
   // Whoever gets the task later reads its room from the start.
   const files = [...request.attachments, ...(await attachedForOthers(services, undefined, quote?.attachments ?? []))];
 
   const tasks: TaskView[] = [];
-  const failures: { title: string; error: unknown }[] = [];
-  for (const [index, { title, notes, ...time }] of items.entries()) {
+  const failures = new Map<LineItem, unknown>();
+  for (const [index, item] of lines.flatMap(({ items }) => items).entries()) {
+    const { title, notes, ...time } = item;
     // A pasted list may have thousands of lines; other callers are served between them.
     if (index > 0) await nextRound();
     const line = {
@@ -62,11 +67,17 @@ export async function addTaskLines(
     try {
       tasks.push(quickTask(services, { ...line, quest, to, origin, quote, about, pasted }, authorId).task);
     } catch (error) {
-      failures.push({ title, error });
+      failures.set(item, error);
+      services.log.warn('a typed line became no task', { error: errorText(error) });
     }
   }
-  if (tasks.length === 0) throw failures[0]?.error;
-  return { tasks, failed: failures.map(({ title }) => title) };
+  const [reason] = failures.values();
+  if (tasks.length === 0) throw reason;
+  const failed = lines.flatMap(({ line, items }) => {
+    const left = items.filter((item) => failures.has(item));
+    return left.length === items.length ? line.trim() : left.map(({ title }) => title);
+  });
+  return { tasks, failed, ...(failures.size > 0 && { why: errorData(reason).message }) };
 }
 
 /**

@@ -4,12 +4,14 @@ import { throwBadRequest } from '../../../common/errors.ts';
 import { humanId, isHumanId } from '../../../common/ids.ts';
 import type { Task } from '../../../common/records/task.ts';
 import { isOpenTask, teamWord } from '../../../common/tasks/task-state.ts';
-import { quoted } from '../../../common/text/wording.ts';
+import { capitalized } from '../../../common/text/cut-text.ts';
+import { joined, quoted } from '../../../common/text/wording.ts';
 import { nextMorning } from '../../../common/time/next-morning.ts';
 import { readTimes } from '../../../common/time/phrases/read-times.ts';
 import { personZone } from '../../storage/person-zone.ts';
 import { isPersonWord, requireMemberIds, resolveMemberIds } from '../../tools/resolve-members.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
+import { memberDisplayName } from '../../visibility/member-names.ts';
 import { todoTime } from '../schedules/timer-todos.ts';
 import type { NewWait } from '../work/changes/create-task.ts';
 import { timeDescription } from './task-arguments.ts';
@@ -18,7 +20,7 @@ const taskIds = /\btask_[a-z0-9]{8,40}\b|\b\d+\.\d+\.\d+\b/g;
 
 interface ReadWait {
   waitingOn: NewWait;
-  /** Tells the agent of a follow-up time that it did not choose. */
+  /** Tells the agent of a follow-up time that it did not choose, or that the awaited person knows of nothing yet. */
   followUp?: string;
 }
 
@@ -28,20 +30,28 @@ export function readWait(context: ToolContext, text: string, untilText: string |
   const wait = waitOf(context, why, task?.id);
   const earlier = task?.waitingOn?.on === wait.on && task.waitingOn.why === why ? task.waitingOn : undefined;
   const time = readTime(context, 'until', untilText);
+  const unheard = earlier ? '' : unheardBy(context, wait);
   // Nobody follows up at midnight.
   const morning = time?.dayOnly ? nextMorning(time.at - 1, personZone(context.services)) : undefined;
   const until = time === undefined ? earlier?.until : (morning ?? time?.at);
   if (until !== undefined) {
     const followedUp = (until === earlier?.until && earlier.followedUp) || undefined;
-    const followUp = morning ? 'Follow-up: that day at 09:00 local.' : undefined;
+    const followUp =
+      joined(' ', [unheard, morning !== undefined && 'Follow-up: that day at 09:00 local.']) || undefined;
     return { waitingOn: dropUndefined({ ...wait, until, followedUp }), followUp };
   }
-  if (wait.on !== 'outside') return { waitingOn: wait };
+  if (wait.on !== 'outside') return { waitingOn: wait, followUp: unheard || undefined };
   const { services } = context;
   return {
     waitingOn: { ...wait, until: nextMorning(services.clock.now(), personZone(services)) },
     followUp: 'Default follow-up: tomorrow at 09:00 local.',
   };
+}
+
+/** An agent is woken when somebody waits on it; a person reads what the agent asks in its own words. */
+function unheardBy({ services }: ToolContext, { who }: NewWait): string {
+  if (!who || !isHumanId(who)) return '';
+  return `${capitalized(memberDisplayName(services, who))} hears nothing of the wait itself: unless I have asked already, I ask now, in a line to them or a to-do for them.`;
 }
 
 function waitOf(context: ToolContext, why: string, ownId: string | undefined): NewWait {

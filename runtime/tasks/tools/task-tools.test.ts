@@ -269,6 +269,18 @@ test('a wait is on a member, on tasks, or on the outside with a follow-up', asyn
     });
 });
 
+test('an agent that waits on a person hears once that its wait asks nobody', async () => {
+  const { call } = await setUp();
+  const said = async (tool: string, args: JsonObject) => {
+    const { text } = await call(tool, args);
+    return [JSON.parse(text).taskId, /Dana hears nothing of the wait itself/.test(text)];
+  };
+  const [id, whenAdded] = await said('tasks.add', { title: 'Offer', waiting: 'Dana: the colour' });
+  const update = async (waiting: string) => (await said('tasks.update', { id, waiting, until: 'tomorrow' }))[1];
+  expect([whenAdded, await update('Dana: the colour'), await update('Dana: the size')]).toEqual([true, false, true]);
+  expect((await said('tasks.add', { title: 'Figures', waiting: 'Ida: the figures' }))[1]).toBe(false);
+});
+
 test('"Only me" work is neither closed nor given to an agent, and nothing of the call is written', async () => {
   const { services, call, add } = await setUp();
   const quest = await add({ title: 'Health', quest: 'new' });

@@ -11,6 +11,7 @@ import { rpc } from '../../foundation/link/rpc.ts';
 import { pcText } from '../../foundation/pc-text.ts';
 import { isOnPc } from '../../foundation/platform.ts';
 import { canOpenWithSystem } from '../../pane/contents/path-menu.ts';
+import { squareAvatarPng } from '../../team/profile/editor/square-avatar-png.ts';
 
 /** False after a failure, which is shown under the given title. */
 export async function updateChat(
@@ -34,7 +35,8 @@ export async function renameChat(chat: Chat): Promise<void> {
 export async function changeChatImage(chat: Chat): Promise<void> {
   const failure = 'Could not change the image';
   const [file] = await pickFiles({ accept: 'image/*' });
-  const stored = file && (await runOrNotify(() => uploadFile(file), failure));
+  // All who are in the chat get it: a photo would tell them where it was taken.
+  const stored = file && (await runOrNotify(async () => uploadFile(await squareAvatarPng(file), 'chat.png'), failure));
   if (stored) await updateChat(chat, { settings: { image: stored.id } }, failure);
 }
 

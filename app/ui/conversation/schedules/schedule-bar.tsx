@@ -2,6 +2,7 @@ import { useId } from 'preact/hooks';
 import { monthDays } from '../../../../common/schedules/repeat-words.ts';
 import { localDate } from '../../../../common/time/local-time.ts';
 import { weekdayNames, weekdays } from '../../../../common/time/week.ts';
+import { resolveZone } from '../../../../common/time/zone.ts';
 import { Button, IconButton } from '../../controls/button.tsx';
 import { Chip } from '../../controls/chip.tsx';
 import { Segmented } from '../../controls/choices/segmented.tsx';
@@ -22,6 +23,8 @@ interface ScheduleBarProps extends ScheduleFieldsProps {
   preview: SchedulePreview;
   /** What else stands in the way of saving. */
   note?: string;
+  /** Said behind when it sends. */
+  hint?: string;
   editing?: boolean;
   onLeave?(): void;
 }
@@ -73,13 +76,14 @@ export function ScheduleBar(props: ScheduleBarProps) {
   );
 }
 
-function statusOf({ form, preview, note, editing }: ScheduleBarProps): { text: string; tone?: Tone } {
+function statusOf({ form, preview, note, hint, editing }: ScheduleBarProps): { text: string; tone?: Tone } {
   const result = scheduleFromForm(form, Date.now());
   if (note) return { text: note, tone: 'warn' };
   if (!result.spec) return { text: result.error, tone: result.soft ? undefined : 'error' };
   if (preview.error) return { text: preview.error, tone: 'error' };
   const next = preview.at === undefined ? '' : `, next: ${runTimeLabel(preview.at)}`;
-  return { text: `${editing ? 'Editing · ' : ''}Sends ${schedulePhrase(result.spec)}${next}` };
+  const sends = `${editing ? 'Editing · ' : ''}Sends ${schedulePhrase(result.spec, resolveZone())}${next}`;
+  return { text: hint ? `${sends}. ${hint}` : sends };
 }
 
 interface ScheduleFieldsProps {

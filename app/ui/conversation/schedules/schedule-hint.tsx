@@ -1,7 +1,6 @@
 import { type Schedule, type ShownSchedule, scheduleText } from '../../../../common/records/schedule.ts';
 import { isRepeatSpec } from '../../../../common/schedules/schedule-spec.ts';
 import { presentTexts } from '../../../../common/text/present-texts.ts';
-import { resolveZone } from '../../../../common/time/zone.ts';
 import { archivedPartnerText } from '../../data/chats/archived-partner.ts';
 import { chatsById } from '../../data/chats/chat-store.ts';
 import { chatTitle } from '../../data/chats/chat-title.ts';
@@ -26,7 +25,7 @@ export function ScheduleHint({ schedule, withPlace }: { schedule: ShownSchedule;
   const archived = chat && archivedPartnerText(chat);
   const line = presentTexts([
     withPlace && (kind === 'reminder' ? 'Reminder' : `In ${scheduleGroupTitle(conversationId)}`),
-    isRepeatSpec(spec) && scheduleRuleText(spec, { tz: resolveZone(spec.tz) }),
+    isRepeatSpec(spec) && scheduleRuleText(spec),
     kind === 'message' && scheduleLevelLabel(schedule),
   ]).join(' · ');
   return (

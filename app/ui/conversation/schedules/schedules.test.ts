@@ -35,8 +35,17 @@ test.each([
   [repeat({ repeat: 'cron', cron: '0 9 13 * 5' }), 'on the cron rule 0 9 13 * 5'],
 ])('a form is put into words, and its schedule opens as the same form: %#', (form, words) => {
   const spec = scheduleFromForm(form, now).spec!;
-  expect(schedulePhrase(spec, { now })).toBe(words);
+  expect(schedulePhrase(spec, tz, now)).toBe(words);
   expect(scheduleFromForm(formFromSchedule(spec, now, 'UTC')!, now)).toEqual({ spec });
+});
+
+test.each<[ScheduleSpec, string]>([
+  [{ times: ['09:00'], tz }, 'every day at 09:00, Berlin time'],
+  [{ at: now, tz }, 'today at 10:20, Berlin time'],
+  [{ everyMs: hourMs, tz }, 'every hour'],
+  [{ times: ['09:00'], tz: 'Europe/Lisbon' }, 'every day at 09:00'],
+])('on a clock of London, %j names its zone where it means another time', (spec, words) => {
+  expect(schedulePhrase(spec, 'Europe/London', now)).toBe(words);
 });
 
 test.each(monthDays.map(({ value, name }) => [value, name]))(
@@ -44,7 +53,7 @@ test.each(monthDays.map(({ value, name }) => [value, name]))(
   (monthDay, name) => {
     const form = repeat({ repeat: 'month', monthDay });
     const { spec = {} } = scheduleFromForm(form, now);
-    expect(schedulePhrase(spec, { now })).toBe(`on the ${name} of every month at 09:00`);
+    expect(schedulePhrase(spec, tz, now)).toBe(`on the ${name} of every month at 09:00`);
     expect(formFromSchedule(spec, now, tz)).toEqual({ ...form, opened: spec });
   },
 );
@@ -85,10 +94,10 @@ test.each<[ScheduleSpec, Partial<ScheduleForm>, ScheduleSpec]>([
 
 test('an interval with weekdays is told whole, and no form drops them', () => {
   const spec = { at: now, everyMs: 2 * hourMs, days: [1, 2, 3, 4, 5] };
-  expect(schedulePhrase(spec, { now })).toBe('every 2 hours on weekdays');
+  expect(schedulePhrase(spec, tz, now)).toBe('every 2 hours on weekdays');
   expect(formFromSchedule(spec, now, tz)).toBeUndefined();
   expect(formFromSchedule({ everyMs: 90_000 }, now, tz)).toBeUndefined();
-  expect(schedulePhrase({ cron: '0 9 1 * *', days: [1] }, { now })).toBe(
+  expect(schedulePhrase({ cron: '0 9 1 * *', days: [1] }, tz, now)).toBe(
     'on the 1st of every month at 09:00, only on Mondays',
   );
 });

@@ -304,8 +304,9 @@ function saveParams(conversationId: string): Omit<DraftSave, 'at'> {
 
 /** Sends the draft as it is now, not as it was saved. */
 async function sendDraft(save: DraftSave): Promise<Outcome> {
-  const entry = held(save.conversationId);
-  const params = saveParams(save.conversationId);
+  const { conversationId } = save;
+  const entry = held(conversationId);
+  const params = saveParams(conversationId);
   if (!isKeptWhole(params)) {
     entry.apart = true;
     return 'waiting';
@@ -313,12 +314,16 @@ async function sendDraft(save: DraftSave): Promise<Outcome> {
   const mark = draftMark(params);
   // Until the answer comes, nobody knows which of them the runtime holds.
   entry.known = [...entry.known, mark].slice(-maxKnown);
-  entry.shared = withShared(entry.shared, save.conversationId, params);
+  entry.shared = withShared(entry.shared, conversationId, params);
   const outcome = await rpc.call('ui.saveDraft', { ...params, before: entry.known }).then(
     (): Outcome => 'sent',
     (error): Outcome => {
-      entry.apart = failedWith(error, 'conflict') && hasContent(ownDraft(entry));
-      return isPassingFailure(error) || entry.apart ? 'waiting' : 'refused';
+      if (isPassingFailure(error)) return 'waiting';
+      // Its chat is gone.
+      if (failedWith(error, 'not_found')) strandDraft(conversationId);
+      // What the runtime would put in its place is older than what the person has typed.
+      entry.apart = hasContent(ownDraft(entry));
+      return entry.apart ? 'waiting' : 'refused';
     },
   );
   // A newer save stands under the same key, and must not be removed in this one's place.
@@ -327,7 +332,7 @@ async function sendDraft(save: DraftSave): Promise<Outcome> {
   settle(entry);
   // The runtime holds what another tab or device has saved.
   if (entry.sent || outcome === 'refused') followServerDrafts().catch(() => {});
-  tellOtherTabs({ settled: { conversationId: save.conversationId, at: save.at } });
+  tellOtherTabs({ settled: { conversationId, at: save.at } });
   return outcome;
 }
 

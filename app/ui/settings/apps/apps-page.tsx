@@ -1,8 +1,12 @@
 import { useState } from 'preact/hooks';
 import { appCatalogue } from '../../../../common/connectors/app-catalogue.ts';
 import type { LaterMailboxField } from '../../../../common/connectors/mailbox-settings.ts';
-import { type ConnectorTransport, transports } from '../../../../common/connectors/transports.ts';
-import type { ConnectedApp } from '../../../../common/records/connected-app.ts';
+import {
+  type ConnectorFileKind,
+  type ConnectorTransport,
+  transports,
+} from '../../../../common/connectors/transports.ts';
+import type { ConnectedApp, ConnectorProblem } from '../../../../common/records/connected-app.ts';
 import { countOf } from '../../../../common/text/cut-text.ts';
 import { tryParseUrl } from '../../../../common/web-hosts.ts';
 import { Button, IconButton } from '../../controls/button.tsx';
@@ -21,7 +25,7 @@ import { Menu } from '../../controls/menus/menu.tsx';
 import { type MenuSection, sectionOf } from '../../controls/menus/menu-sections.ts';
 import { showToast } from '../../controls/notices/toasts.ts';
 import { useOnThisPc } from '../../data/company-pcs.ts';
-import { appList } from '../../data/lists.ts';
+import { appList, appProblemList } from '../../data/lists.ts';
 import { agentRecords } from '../../data/organisation.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { canCall } from '../../foundation/link/session.ts';
@@ -78,6 +82,9 @@ export function AppsPage() {
         <ListState loading={loading} error={error} empty={apps.length === 0}>
           No apps connected yet
         </ListState>
+        {appProblemList.use().map((problem) => (
+          <ProblemRow key={problem.id} {...problem} />
+        ))}
         {!error &&
           apps.map((app) => (
             <AppRow
@@ -98,6 +105,23 @@ export function AppsPage() {
       <TokenDialog target={token} onClose={() => setToken(undefined)} />
     </>
   );
+}
+
+/** Until it is mended, no app can be changed or connected again. */
+function ProblemRow({ file, text }: ConnectorProblem) {
+  return (
+    <SettingsRow icon="warning-circle" label="Needs correcting" hint={text}>
+      {mayOpenFiles() && <Button onClick={() => openAppFile(file)}>Open {file}.json</Button>}
+    </SettingsRow>
+  );
+}
+
+function mayOpenFiles(): boolean {
+  return canCall('files.writePath') && canCall('system.root');
+}
+
+function openAppFile(file: ConnectorFileKind): Promise<void> {
+  return openDataEntry(`connectors/${file}.json`);
 }
 
 function tokenTarget(app: ConnectedApp): TokenTarget {
@@ -204,11 +228,7 @@ function AppRow({ app, onShowTools, onGiveKey, onNewMail, onServers }: AppRowPro
           canCall('secrets.save') && { label: 'Add a token', onSelect: onGiveKey },
         isRefused && { label: actionLabels.connect, onSelect: () => run(act) },
         ...Object.values(ofMailbox),
-        canCall('files.writePath') &&
-          canCall('system.root') && {
-            label: `Open ${file}.json`,
-            onSelect: () => openDataEntry(`connectors/${file}.json`),
-          },
+        mayOpenFiles() && { label: `Open ${file}.json`, onSelect: () => openAppFile(file) },
       ]),
       sectionOf([mayRemove && { label: 'Remove', danger: true, onSelect: remove }]),
     ];

@@ -8,6 +8,7 @@ import {
   signInKinds,
 } from '../../../../common/connectors/calendar-kinds.ts';
 import type { CalendarSignIn, CalendarSourceView } from '../../../../common/records/calendar-source.ts';
+import { countOf } from '../../../../common/text/cut-text.ts';
 import { presentTexts } from '../../../../common/text/present-texts.ts';
 import { minuteMs } from '../../../../common/time/durations.ts';
 import type { TimeWindow } from '../../../../common/time/time-window.ts';
@@ -194,7 +195,7 @@ function ConnectCalendarRow({ kind }: { kind: SignInKind }) {
 }
 
 function CalendarSourceRow({ source }: { source: CalendarSourceView }) {
-  const { id, ownerId, kind, label, visible, status, calendars } = source;
+  const { id, ownerId, kind, label, visible, status, calendars, unclear } = source;
   const { by, afterRemoval } = calendarKindFacts(kind);
   const [isChanging, setChanging] = useState(false);
   const [busy, run] = useBusyAction();
@@ -230,6 +231,14 @@ function CalendarSourceRow({ source }: { source: CalendarSourceView }) {
           {isRoom(ownerId) ? 'Room calendar' : sourceKind(source)}
           {' · '}
           <span class={sync.problem && 'toned tone-error'}>{sync.text}</span>
+          {unclear && (
+            <>
+              <br />
+              <span class="toned tone-warn">
+                The later dates of {countOf(unclear, 'repeating appointment')} can’t be read
+              </span>
+            </>
+          )}
           {by === 'link' && (
             <>
               <br />

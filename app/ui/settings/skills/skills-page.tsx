@@ -1,7 +1,7 @@
 import './skills-page.css';
 import { useEffect, useState } from 'preact/hooks';
 import { errorText } from '../../../../common/errors.ts';
-import type { Mode } from '../../../../common/records/mode.ts';
+import type { ListedMode } from '../../../../common/records/mode.ts';
 import { type SkillInfo, skillSlug } from '../../../../common/records/skill.ts';
 import { countOf, oneLine } from '../../../../common/text/cut-text.ts';
 import { presentTexts } from '../../../../common/text/present-texts.ts';
@@ -246,10 +246,11 @@ function ModesSection({ readable, root }: { readable: boolean; root?: string }) 
   );
 }
 
-function ModeRow({ mode, root, onChanged }: { mode: Mode; root?: string; onChanged(): void }) {
-  const { key, name, description, source, overrides } = mode;
+function ModeRow({ mode, root, onChanged }: { mode: ListedMode; root?: string; onChanged(): void }) {
+  const { key, name, description, source, overrides, problem } = mode;
   const whose = source !== 'user' ? 'Built-in' : overrides ? 'Yours, in place of the built-in one' : 'Yours';
-  const file = source === 'user' && root ? joinPcPath(root, `modes/${key}.md`) : undefined;
+  const file = mode.file && root ? joinPcPath(root, `modes/${mode.file}`) : undefined;
+  const outcome = source === 'user' && mode.instructions ? 'the mode stays as it was' : 'it is not used';
 
   async function remove(): Promise<void> {
     const body = overrides ? 'The built-in mode of this name comes back.' : 'Its file is deleted.';
@@ -260,7 +261,9 @@ function ModeRow({ mode, root, onChanged }: { mode: Mode; root?: string; onChang
   return (
     <FileRow
       label={name}
-      hint={presentTexts([whose, description]).join(' · ')}
+      hint={
+        problem ? `Its file has a mistake, so ${outcome}: ${problem}` : presentTexts([whose, description]).join(' · ')
+      }
       path={file}
       onOpen={file !== undefined && (() => openFileTab({ path: file }))}
       menu={

@@ -39,6 +39,11 @@ export class TelegramApi {
     return readBot(await this.#call(token, { method: 'getMe', params: {}, timeoutMs: 15 * secondMs, signal }));
   }
 
+  /** Fails where the bot does not reach that chat. */
+  async getChat(token: string, chatId: string, signal: AbortSignal): Promise<void> {
+    await this.#call(token, { method: 'getChat', params: { chat_id: chatId }, timeoutMs: 15 * secondMs, signal });
+  }
+
   /** Telegram forgets every update before `offset`, and waits up to `timeout` seconds for one. */
   async getUpdates(
     token: string,

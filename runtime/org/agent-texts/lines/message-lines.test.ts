@@ -245,6 +245,22 @@ test('long texts are cut and say how to read the rest', async () => {
   expect(text({ body: x(400), kind: 'status' })).toBe(`· ${x(299)}…`);
 });
 
+test('an edited line is told as far as a correction may stand, and then how to read the rest', async () => {
+  const { services, chatId, ben, say, read } = await launchChat();
+  const told = (authorId: string, length: number) => {
+    const line = say(chatId, 'Go', { authorId });
+    services.chats.edit(line.id, `${'x'.repeat(length - 1)}!`, authorId);
+    const [text = ''] = read(services.chats.messages(chatId, { afterSeq: line.seq }));
+    const call = `chat.read {"chatId": "${chatId}", "seq": ${line.seq}} shows all of it]`;
+    return [text.includes('x!"'), text.endsWith(call)];
+  };
+  expect([told('human', 6000), told('human', 6001), told(ben, 601)]).toEqual([
+    [true, false],
+    [false, true],
+    [false, true],
+  ]);
+});
+
 test('what the app says about an edited line stands behind its words', async () => {
   const { services, chatId, ben, say, read } = await launchChat();
   const pc = services.pcs.store.upsert(testDevice('a-laptop', { name: 'Laptop' })).id;

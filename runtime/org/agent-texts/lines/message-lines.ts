@@ -22,7 +22,8 @@ import { type Batch, type LineContext, referredMessage } from './line-context.ts
 import { lineHeader } from './line-header.ts';
 import { markedBody, messageLimit, messageText, personLimit, quotedMessage } from './message-text.ts';
 
-const maxEditedChars = 600;
+/** What a person corrects may stand at the end. */
+const maxEditedChars = { human: messageLimit, others: 600 };
 /** No turn of its own follows from an edit, and this one would do it with the rights of others, or once more. */
 const apartNote = ' (it orders nothing in this turn)';
 
@@ -168,7 +169,7 @@ function edit(
   const line = superseded || showsItself ? undefined : referredMessage(context, note, id, batch);
   if (!line) return '';
   const apart = context.isApart?.(line) ? apartNote : '';
-  const text = quotedMessage(context, line, batch, maxEditedChars);
+  const text = quotedMessage(context, line, batch, maxEditedChars[line.authorKind === 'human' ? 'human' : 'others']);
   const by = asText(note.meta.status?.details?.by) || line.authorId;
   const who = by === line.authorId ? authorName(context, line) : actorName(context, by);
   return `${who} edited #${line.seq}; it now reads${apart}: ${text}`;

@@ -50,10 +50,12 @@ export function messageText(context: LineContext, line: Message, batch: Batch, l
 
 /** What a message says, as a quotation. Behind it stand the runtime's notes, which are no words of its author's. */
 export function quotedMessage(context: LineContext, line: Message, batch: Batch, maxChars: number): string {
-  const words = cutText(bodyText(line, messageLimit), maxChars).replaceAll('"', "'");
+  const text = wholeBody(line);
+  const words = cutText(text, maxChars);
+  const rest = text.length > maxChars && `[… ${restOf(line, text.length - words.length)}]`;
   const { level, task, ultra } = marksOf(line);
   const notes = [replyNote(context, line, batch), ...notesAbout(context, line), stateNotes[line.state]];
-  return joined(' ', [`"${words}"`, level, task, ultra, ...notes]);
+  return joined(' ', [`"${words.replaceAll('"', "'")}"`, rest, level, task, ultra, ...notes]);
 }
 
 /** The way by which a person's line came, when they did not write it in the app. */
@@ -177,8 +179,14 @@ function quote(text: string): string {
 }
 
 function bodyText(line: Message, limit: number): string {
+  const rest = (left: number) => restOf(line, left);
+  const text = wholeBody(line);
+  return limit === personLimit ? endsPortion(text, [limit / 2, limit / 2], rest) : textPortion(text, limit, rest);
+}
+
+function wholeBody(line: Message): string {
   const text = markedBody(line).replace(appFence, (_fence, _marker, attrs) => appLabel(attrs));
-  return cutBody(escapeLines(text.trim()), line, limit);
+  return escapeLines(text.trim());
 }
 
 /** A person's body with its dictation marks written into it. */
@@ -195,8 +203,6 @@ function appLabel(attrs: string): string {
 }
 
 /** Such a line is read in other chats, too, which have one of the same number. */
-function cutBody(text: string, { conversationId, seq }: Message, limit: number): string {
-  const rest = (left: number) =>
-    `${left} characters of #${seq} left out here; chat.read {"chatId": "${conversationId}", "seq": ${seq}} shows all of it`;
-  return limit === personLimit ? endsPortion(text, [limit / 2, limit / 2], rest) : textPortion(text, limit, rest);
+function restOf({ conversationId, seq }: Message, left: number): string {
+  return `${left} characters of #${seq} left out here; chat.read {"chatId": "${conversationId}", "seq": ${seq}} shows all of it`;
 }

@@ -4,7 +4,9 @@ import { marksAfterEdit } from '../../../../common/dictation/spoken-line.ts';
 import { OstrelError } from '../../../../common/errors.ts';
 import { humanId } from '../../../../common/ids.ts';
 import { isPartnersLine, isWords, type Message } from '../../../../common/records/message.ts';
+import { guarded } from '../../../../machine/log/log.ts';
 import type { Services } from '../../../services.ts';
+import { followRewording } from '../../../tasks/asks/ingest-blocks.ts';
 import { isPartnerHere } from '../../../visibility/partner.ts';
 import { messageFileIds, reclaimFiles } from '../files/line-files.ts';
 import { agentBody } from './agent-body.ts';
@@ -36,6 +38,7 @@ export function editMessage(
   // Changed on a phone, it is what that says.
   if (isPartnersLine(line) && !isPartnerHere(services, actor)) edited.meta = { ...edited.meta, pc: undefined };
   services.db.tx(() => {
+    if (line.authorKind === 'agent') followQuestions(services, line, body);
     services.chats.messageStore.update(edited);
     publishMessage(services, edited, 'message.updated');
     reclaimFiles(services, () => messageFileIds(line).filter((id) => !messageFileIds(edited).includes(id)));
@@ -43,6 +46,12 @@ export function editMessage(
     services.db.afterCommit(() => services.delivery.namedAnew(edited, line));
   });
   return edited;
+}
+
+/** The edit stands, whatever happens here. */
+function followQuestions(services: Services, line: Message, body: string): void {
+  const follow = () => services.db.tx(() => followRewording(services, line, body));
+  guarded(services.log, 'the questions of an edited line were not asked anew', follow, { messageId: line.id });
 }
 
 function checkEditable(line: Message, actor: string): void {

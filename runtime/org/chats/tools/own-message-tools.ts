@@ -1,8 +1,11 @@
+import { dropUndefined } from '../../../../common/columns.ts';
 import { throwBadRequest } from '../../../../common/errors.ts';
 import type { ReadOf } from '../../../../common/fields/fields.ts';
 import { is } from '../../../../common/fields/is.ts';
 import type { Message } from '../../../../common/records/message.ts';
+import { isOpenTask } from '../../../../common/tasks/task-state.ts';
 import { whyQuestionStays } from '../../../tasks/asks/answered-question.ts';
+import { titleAndId } from '../../../tasks/work/texts.ts';
 import { contextChatId, requireToolChat } from '../../../tools/chat-context.ts';
 import { defineTool } from '../../../tools/define-tool.ts';
 import type { ToolContext } from '../../../tools/tool-context.ts';
@@ -56,9 +59,16 @@ export const deleteMessageTool = defineTool({
   run(pick, context) {
     const { id, seq, conversationId } = pickOwnMessage(context, pick);
     context.services.chats.removeMessage(id, context.agent.id);
-    return { ok: true, deleted: id, seq, chatId: conversationId };
+    return dropUndefined({ ok: true, deleted: id, seq, chatId: conversationId, note: stillAsked(context, id) });
   },
 });
+
+/** Whoever takes a question out of the chat may take it for withdrawn. */
+function stillAsked({ services }: ToolContext, messageId: string): string | undefined {
+  const asked = services.tasks.repo.personTodosOfLine(messageId).filter(isOpenTask);
+  if (asked.length === 0) return undefined;
+  return `Still on their list: ${asked.map((todo) => titleAndId(todo, 80)).join(', ')}. If I need no answer any more, I drop that with tasks.update.`;
+}
 
 function pickEffect(verb: string, { chatId, seq, messageId }: MessagePick, context: ToolContext): ToolEffect {
   return reversibleEffect(`${verb} message ${messageId ?? `#${seq ?? '?'}`}`, chatId ?? contextChatId(context));

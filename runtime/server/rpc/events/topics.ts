@@ -83,6 +83,7 @@ const topics = {
   'work.state': 'system+http',
   'computer.activity': 'system+http',
   'apps.changed': 'system',
+  'apps.problems': 'system',
   'tabs.changed': 'system+http',
   'tabs.position': 'system+http',
   'browser.sessions': 'system',

@@ -19,6 +19,13 @@ export function ChoiceWidget({ block, draftKey, noteTyped, submit, busy }: Widge
   const [{ picks: picked, typed }, change] = useDraftState(`${draftKey}.picked`, read, noteTyped);
   const other = typed.trim();
   const send = () => submit(multi ? { choices: other ? [...picked, other] : picked } : { choice: other });
+
+  /** Words beside it may go with the option, or be what the person first wanted to say in its place. */
+  async function choose(value: string): Promise<void> {
+    if ((await submit({ choice: value })) && other)
+      (await import('./hand-back.ts')).showUnsent('Sent without what you had typed', other, draftKey);
+  }
+
   const sendButton = (
     <Button
       variant={multi ? 'primary' : 'secondary'}
@@ -42,9 +49,7 @@ export function ChoiceWidget({ block, draftKey, noteTyped, submit, busy }: Widge
             title={hint}
             disabled={busy}
             onClick={() =>
-              multi
-                ? change((draft) => ({ ...draft, picks: withToggled(draft.picks, value) }))
-                : submit({ choice: value })
+              multi ? change((draft) => ({ ...draft, picks: withToggled(draft.picks, value) })) : choose(value)
             }
           >
             <ControlLabel text={label} />

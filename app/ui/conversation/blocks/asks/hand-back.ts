@@ -9,17 +9,12 @@ export function handBack(draftKey: string): void {
   const words = ['', '.values', '.note', '.picked']
     .flatMap((part) => wordsIn(readWidgetDraft(draftKey + part)))
     .join('\n');
-  if (!words) return;
-  showToast(
-    {
-      title: 'Answered elsewhere, while you were writing',
-      body: brief(words, 200),
-      action: { label: 'Copy', run: () => copyText(words) },
-      tag: draftKey,
-      overList: true,
-    },
-    0,
-  );
+  if (words) showUnsent('Answered elsewhere, while you were writing', words, draftKey);
+}
+
+export function showUnsent(title: string, words: string, tag: string): void {
+  const action = { label: 'Copy', run: () => copyText(words) };
+  showToast({ title, body: brief(words, 200), action, tag, overList: true }, 0);
 }
 
 function wordsIn(draft: unknown): string[] {

@@ -23,13 +23,14 @@ export function ReviewWidget({ block, draftKey, noteTyped, submit, busy, authorI
   const [note, changeNote] = useDraftState(`${draftKey}.note`, (draft) => asText(draft), noteTyped);
   const [chosen, setChosen] = useState<string>();
   const noteId = useId();
-  useLayoutEffect(() => document.getElementById(noteId)?.focus(), [chosen]);
+  useLayoutEffect(() => void (chosen && document.getElementById(noteId)?.focus()), [chosen]);
   const send = (verdict: string) => submit(note.trim() ? { verdict, note: note.trim() } : { verdict });
   return (
     <>
       {block.src && <ReviewPreview src={block.src} kind={block.kind} authorId={authorId} />}
       <InlineMarkdown text={block.question ?? ''} class="question" />
-      {chosen && (
+      {/* It goes with any verdict, so it is never sent unseen. */}
+      {(chosen || note) && (
         <TextAreaInput
           id={noteId}
           aria-label="Note"
@@ -47,7 +48,7 @@ export function ReviewWidget({ block, draftKey, noteTyped, submit, busy, authorI
             large
             variant={place === 0 ? 'primary' : 'secondary'}
             busy={busy && place === 0}
-            disabled={busy || (chosen !== undefined && note.length > maxBodyLength)}
+            disabled={busy || note.length > maxBodyLength}
             onClick={() => (place === 0 ? send(verdict) : setChosen(verdict))}
           >
             {verdict}

@@ -32,7 +32,7 @@ const maxRowsWithDots = 40;
 const maxUnitChars = 3;
 
 export function ChartBlock(block: BlockOf<'chart'>) {
-  const { kind, title = 'Chart', unit = '', x } = block;
+  const { title = 'Chart', unit = '', x } = block;
   const { names, rows, unclear } = chartTable(block);
   // Drawn, a number that may be another one would look certain.
   if (unclear.length > 0) {
@@ -40,7 +40,8 @@ export function ChartBlock(block: BlockOf<'chart'>) {
     const cells = rows.map(({ label, values }) => [label, ...values]);
     return <TableBlock type="table" title={title} columns={columns} rows={cells} caption={unit} />;
   }
-  const chart = chartData(block);
+  const kind = drawnKind(block);
+  const chart = chartData({ ...block, kind });
   const label = `${title} (${kind})`;
   const slices = kind === 'donut' ? donutSlices(chart) : undefined;
   const legend =
@@ -50,7 +51,11 @@ export function ChartBlock(block: BlockOf<'chart'>) {
       : []);
   return (
     <figure class={classes('chart-block', slices && 'donut')}>
-      {slices ? <DonutChart label={label} slices={slices} /> : <AxisChart label={label} block={block} chart={chart} />}
+      {slices ? (
+        <DonutChart label={label} slices={slices} />
+      ) : (
+        <AxisChart label={label} block={{ ...block, kind }} chart={chart} />
+      )}
       <ChartTable {...block} />
       {legend.length > 0 && (
         <ul>
@@ -65,6 +70,12 @@ export function ChartBlock(block: BlockOf<'chart'>) {
       {unit.length > maxUnitChars && <figcaption>{unit}</figcaption>}
     </figure>
   );
+}
+
+/** No slice of a ring is less than nothing, and without it the others would show wrong shares. */
+function drawnKind({ kind, data, y }: BlockOf<'chart'>): BlockOf<'chart'>['kind'] {
+  const [first = ''] = [y].flat();
+  return kind === 'donut' && data.some((row) => finiteOr0(row[first]) < 0) ? 'bar' : kind;
 }
 
 /** The exact values, for a screen reader. */
@@ -98,7 +109,7 @@ function ChartTable({ unit, ...block }: BlockOf<'chart'>) {
 }
 
 function donutSlices({ categories, series, numberText }: ChartData) {
-  const values = series[0]?.points.map(({ value }) => Math.max(0, value)) ?? [];
+  const values = series[0]?.points.map(({ value = 0 }) => value) ?? [];
   const total = values.reduce((sum, value) => sum + value, 0) || 1;
   let angle = -Math.PI / 2;
   return values.flatMap((value, place) => {
@@ -202,30 +213,37 @@ function categoryAxis({ categories }: ChartData, band: number) {
 function Bars({ chart, series, place, xOf, yOf, width, stacked }: SeriesProps & { width: number; stacked: boolean }) {
   const slice = width / chart.series.length;
   const named = chart.series.length > 1 ? ` · ${series.name}` : '';
-  return series.points.map(({ value, from, to }, row) => (
-    <rect
-      key={row}
-      x={xOf(row) - width / 2 + (stacked ? 0 : place * slice + 1)}
-      y={yOf(Math.max(from, to))}
-      width={stacked ? width : Math.max(1, slice - 2)}
-      height={Math.abs(yOf(from) - yOf(to))}
-      rx={2}
-    >
-      <title>{`${chart.categories[row]}${named}: ${chart.numberText(value)}`}</title>
-    </rect>
-  ));
+  return series.points.map(
+    ({ value, from, to }, row) =>
+      value !== undefined && (
+        <rect
+          key={row}
+          x={xOf(row) - width / 2 + (stacked ? 0 : place * slice + 1)}
+          y={yOf(Math.max(from, to))}
+          width={stacked ? width : Math.max(1, slice - 2)}
+          height={Math.abs(yOf(from) - yOf(to))}
+          rx={2}
+        >
+          <title>{`${chart.categories[row]}${named}: ${chart.numberText(value)}`}</title>
+        </rect>
+      ),
+  );
 }
 
 function Curve({ filled, ...props }: SeriesProps & { filled: boolean }) {
   const { series, place, xOf, yOf } = props;
-  const along = (edge: 'from' | 'to') =>
-    series.points.map((point, row) => `${xOf(row).toFixed(1)} ${yOf(point[edge]).toFixed(1)}`);
-  const line = `M${along('to').join('L')}`;
+  const stretches = stretchesOf(series.points).map((rows) => {
+    const along = (edge: 'from' | 'to') =>
+      rows.map((row) => `${xOf(row).toFixed(1)} ${yOf(series.points[row]?.[edge] ?? 0).toFixed(1)}`);
+    const line = `M${along('to').join('L')}`;
+    return { line, area: `${line}L${along('from').reverse().join('L')}Z` };
+  });
   return (
     <>
-      {filled && <path d={`${line}L${along('from').reverse().join('L')}Z`} opacity={0.16} />}
+      {filled && <path d={stretches.map(({ area }) => area).join('')} opacity={0.16} />}
       <path
-        d={line}
+        // A stretch of one row is a dot.
+        d={stretches.map(({ line }) => `${line}h0`).join('')}
         fill="none"
         stroke={seriesColour(place)}
         stroke-width={2}
@@ -239,18 +257,39 @@ function Curve({ filled, ...props }: SeriesProps & { filled: boolean }) {
   );
 }
 
+/** The rows that a line joins: it ends where a value is missing, and begins anew behind it. */
+function stretchesOf(points: readonly ChartPoint[]): number[][] {
+  const stretches: number[][] = [];
+  points.forEach(({ value }, row) => {
+    if (value === undefined) return;
+    if (points[row - 1]?.value === undefined) stretches.push([]);
+    stretches.at(-1)?.push(row);
+  });
+  return stretches;
+}
+
 function Dots({ chart, series, xOf, yOf, radius, joint }: SeriesProps & { radius: number; joint: string }) {
-  return series.points.map(({ value, to }, row) => (
-    <circle key={row} cx={xOf(row)} cy={yOf(to)} r={radius}>
-      <title>{chart.categories[row] + joint + chart.numberText(value)}</title>
-    </circle>
-  ));
+  return series.points.map(
+    ({ value, to }, row) =>
+      value !== undefined && (
+        <circle key={row} cx={xOf(row)} cy={yOf(to)} r={radius}>
+          <title>{chart.categories[row] + joint + chart.numberText(value)}</title>
+        </circle>
+      ),
+  );
+}
+
+interface ChartPoint {
+  /** Nothing where none is known: drawn as 0, it would look like one. */
+  value?: number;
+  /** Where it begins and ends on the axis. */
+  from: number;
+  to: number;
 }
 
 interface ChartData {
   categories: string[];
-  /** `from` and `to` are where each value begins and ends on the axis. */
-  series: { name: string; points: { value: number; from: number; to: number }[] }[];
+  series: { name: string; points: ChartPoint[] }[];
   numberText(value: number): string;
 }
 
@@ -260,10 +299,12 @@ function chartData({ kind, data, x, y, stacked, unit = '' }: BlockOf<'chart'>): 
   const series = [y].flat().map((name) => ({
     name,
     points: data.map((row, place) => {
-      const value = finiteOr0(row[name]);
+      const isKnown = typeof row[name] === 'number' && (kind !== 'scatter' || typeof row[x] === 'number');
+      const value = isKnown ? finiteOr0(row[name]) : undefined;
       const from = stacks ? (sums[place] ?? 0) : 0;
-      sums[place] = from + value;
-      return { value, from, to: from + value };
+      const to = from + (value ?? 0);
+      sums[place] = to;
+      return { value, from, to };
     }),
   }));
   const suffix = unit.length <= maxUnitChars ? unit : '';

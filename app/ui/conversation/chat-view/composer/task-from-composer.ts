@@ -30,7 +30,7 @@ export async function taskFromComposer(
   const { replyTo, attachments, pasted } = draftOf(chat.id);
   const files = attachments.filter(isStored);
   try {
-    const { tasks, failed } = await rpc.call('tasks.addLine', {
+    const { tasks, failed, why } = await rpc.call('tasks.addLine', {
       text,
       clientId: newId('up'),
       attachments: files.map(({ fileId, name }) => ({ fileId, name })),
@@ -47,7 +47,7 @@ export async function taskFromComposer(
       // At once, or another device would offer the same text again.
       flushDraft(chat.id);
     }
-    if (failed.length > 0) showToast({ title: 'Task could not be created', body: failed.join(' · '), tone: 'error' });
+    if (failed.length > 0) showToast({ title: 'Task could not be created', body: why, tone: 'error' });
   } catch (error) {
     toastError(error, 'Task could not be created');
   } finally {

@@ -192,7 +192,7 @@ function ScheduleRow({ schedule, onEdit }: { schedule: ShownSchedule; onEdit(): 
       menu={scheduleMenu(schedule, onEdit)}
     >
       <b>{title}</b>
-      {isRepeatSpec(spec) && <small>{scheduleRuleText(spec, { tz: resolveZone(spec.tz) })}</small>}
+      {isRepeatSpec(spec) && <small>{scheduleRuleText(spec)}</small>}
       {meta && <small>{meta}</small>}
       <ScheduleTiming schedule={schedule} />
     </DetailsRow>

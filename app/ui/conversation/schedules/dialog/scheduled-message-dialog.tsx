@@ -124,7 +124,7 @@ function ScheduledMessageForm({ target, onClose }: { target: ScheduleTarget; onC
           ) : (
             <div class="line wrap">
               <span class="muted">
-                {source && scheduleRuleText(source.spec, { tz: resolveZone(source.spec.tz) })} –{' '}
+                {source && scheduleRuleText(source.spec)} –{' '}
                 {edit ? 'kept as it is' : 'cannot be copied exactly, choose a new rule'}
               </span>
               <Chip onClick={() => change({ when: newRule(source) })}>New rule</Chip>

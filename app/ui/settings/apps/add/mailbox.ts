@@ -101,7 +101,9 @@ export const changeMailbox = {
   async password({ id, name, transport, address }: ConnectedApp, value: string): Promise<void> {
     const { mailbox, put } = await openMailbox(name);
     const secretId = secretIdOf(asText(mailbox.password));
-    if (await changeSecretValue(secretId, value)) await rpc.call('apps.reconnect', { id, name, transport });
+    // The new one is stored, whatever keeps the mailbox from being tried: its row says that.
+    if (await changeSecretValue(secretId, value))
+      await rpc.call('apps.reconnect', { id, name, transport }).catch(() => {});
     else await put(name, { ...mailbox, password: await savePassword(address, value) });
   },
 };

@@ -43,14 +43,14 @@ export async function addTypedTasks(line: TaskLine, slotAt?: number): Promise<vo
     const title = firstLine(text.trim()) || attachments?.[0]?.name || 'Task';
     const made = await press({ method: 'tasks.addLine', params }, { title });
     if (!made) return clear(typedSince());
-    const { tasks, failed } = made;
+    const { tasks, failed, why } = made;
     putTasks(tasks);
     clear([...failed, typedSince()].filter(Boolean).join('\n'));
     const what = tasks.length === 1 ? 'Task' : `${tasks.length} tasks`;
     const who = listText([...new Set(tasks.map((task) => taskWho(holderOf(task))))]);
     if (!tasks.every(isPersonTask)) showToast({ title: `${what} → ${who}` }, 3000);
     else if (isOnce) showToast({ title: comesOnceText });
-    if (failed.length > 0) showToast({ title: 'Could not add it', body: failed.join(' · '), tone: 'error' });
+    if (failed.length > 0) showToast({ title: 'Could not add it', body: why, tone: 'error' });
   }, 'Could not add it');
   line.giving.value = false;
 }

@@ -22,13 +22,11 @@ export function ComposerSchedule({ chatId, mode, onSchedulable, onLeft }: Compos
   const preview = useSchedulePreview(spec);
   const { attachments, secrets, replyTo } = draftOf(chatId);
   const extras = listText(
-    presentTexts([
-      !mode.edit && replyTo && 'quote',
-      attachments.length > 0 && 'files',
-      secrets.length > 0 && 'secrets',
-    ]),
+    presentTexts([replyTo && 'quote', attachments.length > 0 && 'files', secrets.length > 0 && 'secrets']),
   );
-  const schedulable = spec !== undefined && !preview.error && !extras;
+  // Those of a message that was begun before an edit wait for it.
+  const blocking = mode.edit ? '' : extras;
+  const schedulable = spec !== undefined && !preview.error && !blocking;
   useLayoutEffect(() => onSchedulable(schedulable), [schedulable]);
 
   function leave(): void {
@@ -40,8 +38,9 @@ export function ComposerSchedule({ chatId, mode, onSchedulable, onLeft }: Compos
     <ScheduleBar
       form={mode.form}
       preview={preview}
-      note={extras && `A scheduled message is text only – remove the ${extras} to schedule it.`}
+      note={blocking && `A scheduled message is text only – remove the ${blocking} to schedule it.`}
       editing={mode.edit !== undefined}
+      hint={extras && 'What is attached here goes with your next message.'}
       onChange={(patch) => scheduleModes.set(chatId, { ...mode, form: { ...mode.form, ...patch } })}
       onLeave={leave}
     />
