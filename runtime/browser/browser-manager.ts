@@ -213,11 +213,11 @@ export class BrowserManager {
   ): Promise<{ tabs: BrowserTab[]; downloads: string[] }> {
     this.takeovers.guard(browserId, use);
     const session = await this.#sessions.session(browserId);
-    if (close !== undefined)
-      await this.#sessions
-        .page(session, close)
-        .close()
-        .catch(() => {});
+    if (close !== undefined) {
+      const page = this.#sessions.page(session, close);
+      for (const [part, held] of session.hands) if (held === page) session.hands.delete(part);
+      await page.close().catch(() => {});
+    }
     if (activate !== undefined) {
       const page = this.#sessions.page(session, activate);
       takeInHand(session, page, use?.part);
@@ -231,6 +231,14 @@ export class BrowserManager {
       active: page === active,
     }));
     return { tabs: await Promise.all(tabs), downloads: [...session.downloads] };
+  }
+
+  /** For keys, which go to whatever is there: the tab that the agent read may have closed by itself. */
+  checkTabInHand(browserId: BrowserId, { part = '' }: BrowserUse): void {
+    if (!this.#sessions.get(browserId)?.hands.get(part)?.isClosed()) return;
+    const text =
+      'The tab in which I worked has closed, so nothing was pressed. browser.snapshot shows the one that I have now.';
+    throw new OstrelError('not_found', text);
   }
 
   /** The one in which this part of the agent works, if it has any. */

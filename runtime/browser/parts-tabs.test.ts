@@ -35,3 +35,21 @@ test('parts of an agent share its browser, and each works in its own tab', async
   await one('browser.snapshot', { tab: first });
   expect((await one('browser.act', { action: 'press', key: 'Escape' })).text).toContain(`Tab ${first} `);
 }, 60_000);
+
+test('keys go to no other tab when the one that was read closes by itself', async () => {
+  const { services, mara } = await testCompany();
+  onTestFinished(() => services.browsers.close());
+  const { at } = await webSites((path) =>
+    path === '/order'
+      ? `<button autofocus onclick="document.title = 'Ordered'">Order</button><button onclick="window.open('/sign-in')">Sign in</button>`
+      : '<h1>Signed in</h1>',
+  );
+  const call = toolsOf(services, mara);
+  await call('browser.open', { url: at('1', '/order') });
+  expect((await call('browser.act', { action: 'click', text: 'Sign in' })).text).toContain('now in tab t2');
+  await services.browsers.openPage(ownBrowser(mara))?.close();
+  const press = () => call('browser.act', { action: 'press', key: 'Enter' });
+  expect(await press()).toMatchObject({ isError: true, text: expect.stringContaining('nothing was pressed') });
+  expect((await call('browser.snapshot')).text).toMatch(/^Tab t1 /);
+  expect((await press()).isError).toBe(false);
+}, 60_000);
