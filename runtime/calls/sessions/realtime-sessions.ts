@@ -13,6 +13,8 @@ import type { Services } from '../../services.ts';
 import type { CallSeat } from '../call-seat.ts';
 import { requireCallChat } from '../log/call-chat.ts';
 import { voiceTexts } from '../providers/voice-socket.ts';
+import { openingsOf } from '../ring/ring-reasons.ts';
+import { askRingers } from '../ring/rings.ts';
 import type { HeldVoice, VoiceLeg } from '../voices/held-voice.ts';
 import type { VoiceEvents } from '../voices/voice-engine.ts';
 
@@ -75,7 +77,11 @@ export class RealtimeSessions {
     try {
       const voice = await this.#openVoice(session, route, { seat, source, signal });
       const { ring } = joined?.taken?.record ?? {};
-      if (joined?.kind === 'answer' && ring) voice.tell(ring.say ?? ring.why);
+      const { hub } = this.services.calls.live;
+      if (joined?.kind === 'answer' && ring) {
+        hub.greet(hub.need(callId), openingsOf(ring));
+        askRingers(this.services, callId, ring);
+      }
       return { sessionId: session.id, callId, model: route.model, agentId: voice.plan.agentId };
     } catch (error) {
       const reason = session.endReason;
