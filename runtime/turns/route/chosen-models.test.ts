@@ -316,7 +316,7 @@ test('results from home stay there when their agent moves to another PC', async 
 });
 
 test('after a yes, other models do the parts that a picked one cannot, and answer with them', async () => {
-  const { services, ben, room, origin, server, offers, letOther, next, answers } = await withPartsAtHome();
+  const { services, ben, room, say, origin, server, offers, letOther, next, answers } = await withPartsAtHome();
   await server('off');
   await origin.end('On it.');
   await settled();
@@ -332,6 +332,10 @@ test('after a yes, other models do the parts that a picked one cannot, and answe
   await trains.end('The 8:15');
   await (await next()).end('All found.');
   expect(answers(room).at(-1)).toMatchObject({ body: 'All found.' });
+  say(room, 'Which hotel?');
+  const { runId } = await next();
+  const known = await toolsOf(services, ben, { runId })('agents.split_results', {});
+  expect(known.text).toContain('The Ritz');
 });
 
 test('what parts have brought back at home is merged elsewhere only after a yes', async () => {
