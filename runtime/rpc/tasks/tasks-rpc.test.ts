@@ -3,7 +3,6 @@ import { errorText } from '../../../common/errors.ts';
 import { lastMoved } from '../../../common/tasks/task-state.ts';
 import { hourMs } from '../../../common/time/durations.ts';
 import { callers, callMethod } from '../../../tests/support/call-method.ts';
-import { addColleague } from '../../../tests/support/colleague.ts';
 import { testWork } from '../../../tests/support/test-work.ts';
 
 async function taskMethods() {
@@ -179,12 +178,11 @@ test('a stored secret in the words of a task becomes its handle', async () => {
 });
 
 test('an agent lists what somebody does by their name, and hears that there is nobody of that name', async () => {
-  const { services, add, ben, ida } = await taskMethods();
-  const pia = addColleague(services, { name: 'Pia Lee' }).id;
+  const { services, add, ben, ida, ann } = await taskMethods();
   const list = (assigneeId: string) => callMethod(services, 'tasks.list', { assigneeId }, callers.agent(ida));
   const id = add('Sign', ben);
   expect((await list('Ben')).map((task) => task.id)).toEqual([id]);
-  const hers = add('Pay', pia, { assigneeKind: 'human' });
-  expect((await list('Pia')).map((task) => task.id)).toEqual([hers]);
+  const hers = add('Pay', ann, { assigneeKind: 'human' });
+  expect((await list('Ann')).map((task) => task.id)).toEqual([hers]);
   await expect(list('Benno')).rejects.toThrow('Nobody is called "Benno".');
 });
