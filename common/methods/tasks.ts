@@ -33,7 +33,7 @@ export const taskMethods = {
       skip,
       completedSince: instantField.maybe(),
       completedBefore: instantField.maybe(),
-      givenBy: target.maybe(),
+      givenBy: is.agentId.maybe(),
       newest: is.boolean.maybe().about('The newest first.'),
       olderThan: is
         .record({ createdAt: is.integer(0), id })

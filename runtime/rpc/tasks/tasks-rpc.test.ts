@@ -179,10 +179,13 @@ test('a stored secret in the words of a task becomes its handle', async () => {
 
 test('an agent lists what somebody does by their name, and hears that there is nobody of that name', async () => {
   const { services, add, ben, ida, ann } = await taskMethods();
-  const list = (assigneeId: string) => callMethod(services, 'tasks.list', { assigneeId }, callers.agent(ida));
+  const listBy = (filter: object) => callMethod(services, 'tasks.list', filter, callers.agent(ida));
+  const list = (assigneeId: string) => listBy({ assigneeId });
   const id = add('Sign', ben);
   expect((await list('Ben')).map((task) => task.id)).toEqual([id]);
   const hers = add('Pay', ann, { assigneeKind: 'human' });
   expect((await list('Ann')).map((task) => task.id)).toEqual([hers]);
+  const given = add('Print', ida, { createdBy: ben });
+  expect((await listBy({ givenBy: 'Ben' })).map((task) => task.id)).toEqual([given]);
   await expect(list('Benno')).rejects.toThrow('Nobody is called "Benno".');
 });
