@@ -255,9 +255,10 @@ test('an agent on any PC knows by the chat that others than the person may read 
   expect(reader()).toBe('human');
 });
 
-test('a chat that the bot does not reach is no connected one, until somebody writes to the bot there', async () => {
-  const { telegram, bridges, chatId } = await telegramCompany();
-  telegram.faults.getChat = [refusal(400, 'Bad Request: chat not found')];
+test('a chat that the bot does not reach is no connected one, until it is let in', async () => {
+  const { services, telegram, bridges, chatId } = await telegramCompany();
+  const notFound = refusal(400, 'Bad Request: chat not found');
+  telegram.faults.getChat = [notFound];
   const given = { conversationId: chatId, externalChatId: `${dana.id}`, botToken: telegram.token };
   const { id } = await bridges.connectTelegram(given);
   await expect
@@ -265,6 +266,20 @@ test('a chat that the bot does not reach is no connected one, until somebody wri
     .toMatchObject({ status: 'error', error: expect.stringContaining('Check the chat id') });
   telegram.writes(dana, '/start');
   await expect.poll(() => bridges.require(id).status).toBe('connected');
+
+  await bridges.stop();
+  telegram.faults.getChat = [notFound];
+  const again = new TelegramBridge(services);
+  onTestFinished(() => again.stop());
+  again.start();
+  await expect.poll(() => again.states.needsPerson(id)).toBe(true);
+  // The bot became a member of the group, of which it hears nothing.
+  await again.tryAgain(id);
+  await expect.poll(() => again.require(id).status).toBe('connected');
+
+  // The bot is read already, so nothing else would keep this one from being called connected.
+  telegram.faults.getChat = [notFound];
+  expect(await again.connectTelegram({ ...given, externalChatId: '-7' })).toMatchObject({ status: 'error' });
 });
 
 test('a renewed token takes the place of the old one for every chat of the bot, also at the next start', async () => {
