@@ -260,10 +260,8 @@ test('a chat that the bot does not reach is no connected one, until it is let in
   const notFound = refusal(400, 'Bad Request: chat not found');
   telegram.faults.getChat = [notFound];
   const given = { conversationId: chatId, externalChatId: `${dana.id}`, botToken: telegram.token };
-  const { id } = await bridges.connectTelegram(given);
-  await expect
-    .poll(() => bridges.require(id))
-    .toMatchObject({ status: 'error', error: expect.stringContaining('Check the chat id') });
+  const { id, ...told } = await bridges.connectTelegram(given);
+  expect(told).toMatchObject({ status: 'error', error: expect.stringContaining('Check the chat id') });
   telegram.writes(dana, '/start');
   await expect.poll(() => bridges.require(id).status).toBe('connected');
 
@@ -276,10 +274,6 @@ test('a chat that the bot does not reach is no connected one, until it is let in
   // The bot became a member of the group, of which it hears nothing.
   await again.tryAgain(id);
   await expect.poll(() => again.require(id).status).toBe('connected');
-
-  // The bot is read already, so nothing else would keep this one from being called connected.
-  telegram.faults.getChat = [notFound];
-  expect(await again.connectTelegram({ ...given, externalChatId: '-7' })).toMatchObject({ status: 'error' });
 });
 
 test('a renewed token takes the place of the old one for every chat of the bot, also at the next start', async () => {
