@@ -213,7 +213,10 @@ export async function deliverPieces(
   return signal.aborted ? 'stopped' : 'sent';
 }
 
-/** Whether the bot reaches its chat, before a line goes there in vain. Any other failure says nothing of the chat. */
+/**
+ * Whether the bot reaches its chat, and where that is now, before a line goes there in vain. Any other failure says nothing of
+ * the chat.
+ */
 export async function checkChat({ api, store, states, streams, signal }: TelegramBridge, id: string): Promise<void> {
   const token = streams.of(id)?.token;
   const chatId = store.get(id)?.externalChatId;
@@ -224,7 +227,8 @@ export async function checkChat({ api, store, states, streams, signal }: Telegra
   } catch (error) {
     if (signal.aborted) return;
     if (!(error instanceof TelegramError)) throw error;
-    if (error.kind === 'chat' && !error.migrateTo && store.get(id)) states.sent(id, sendError(error));
+    if (error.migrateTo) states.move(id, error.migrateTo);
+    else if (error.kind === 'chat' && store.get(id)) states.sent(id, sendError(error));
   }
 }
 
