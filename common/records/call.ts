@@ -44,9 +44,8 @@ export interface CallLine {
   messageId: string;
 }
 
-export interface CallRing {
-  /** Whom it is for; the owner when it doesn't say. */
-  person?: string;
+/** What an agent rings for. */
+export interface RingReason {
   /** The agent that rings. */
   by: string;
   /** The colleagues for whom it does; an older version left them out. */
@@ -54,12 +53,21 @@ export interface CallRing {
   why: string;
   /** What it says first. */
   say?: string;
+}
+
+export interface CallRing extends RingReason {
+  /** Whom it is for; the owner when it doesn't say. */
+  person?: string;
   until: number;
   alert?: RingAlert;
   devices?: string[];
+  /** It rings on each other PC, too, that the person uses then: only that PC knows. */
+  whereUsed?: true;
   urgent?: true;
   /** Agents that ring along. */
   also?: string[];
+  /** What for; an older version left it out. */
+  alsoFor?: RingReason[];
   answeredAt?: number;
   declined?: { at: number; name: string };
 }
@@ -99,6 +107,8 @@ export interface CallStoppedWork {
   taskId?: string;
   /** It was at work; else it had only been given something to do. */
   ran: boolean;
+  /** The chats in which it would take up again by itself what it had begun, as after a turn that failed. */
+  begun?: string[];
   /** The titles of its split parts that were stopped too. */
   parts: string[];
   doing: string;
@@ -210,7 +220,7 @@ export interface ListedCall {
   alert?: RingAlert;
   /** How the phones ring that were chosen, by device. */
   phones?: Record<string, RingAlert>;
-  /** Agents that ring along. */
+  /** Agents that ring along, by name, and what for. */
   also?: string[];
   say?: string;
   /** What was said last. */

@@ -1,11 +1,24 @@
 import { systemId } from '../../common/ids.ts';
-import { asObject } from '../../common/json.ts';
 import { origins } from '../../common/origin.ts';
 import { guarded } from '../../machine/log/log.ts';
 import type { Services } from '../services.ts';
 
-/** Set by whatever gives this PC a new key in place of a lost one. `hadPcs`: other PCs knew it by that; `known`: phones or browsers. */
+/** Set by whatever gives this PC a new key in place of a lost one. */
 export const keyWasLost = ['device', 'key-lost'] as const;
+
+/** Who knew this PC by its old key, so that it has to be linked anew. */
+export interface LostKey {
+  /** Phones and browsers. */
+  known: boolean;
+  /** Other PCs of its person. */
+  hadPcs?: boolean;
+  /** PCs of colleagues, who work for this company. */
+  hadColleagues?: boolean;
+  /** PCs of the company that its person works for. */
+  hadEmployer?: boolean;
+  /** Its agents are with it again once it has joined its person's other PCs. */
+  agentsStay?: boolean;
+}
 
 const mostNames = 100;
 
@@ -19,17 +32,20 @@ export function askAfterLostKey({
   log,
 }: Pick<Services, 'db' | 'kv' | 'tasks' | 'secrets' | 'pcs' | 'log'>) {
   if (!kv.has(...keyWasLost)) return;
-  const { known, hadPcs } = asObject(kv.get(...keyWasLost));
+  const { known, hadPcs, hadColleagues, hadEmployer, agentsStay } = kv.get<LostKey>(...keyWasLost) ?? { known: false };
   const names = [
     ...new Set(secrets.list().flatMap(({ unreadable, group, label }) => (unreadable ? (group?.label ?? label) : []))),
   ];
   const pc = pcs.nameOf() || 'the PC';
   const ask = () => {
     kv.delete(...keyWasLost);
-    const todos: [title: string, notes: string | false][] = [
-      [`Let ${pc} join your other PCs again`, hadPcs === true && joinPcs(pc)],
+    const todos: [title: string, notes: string | false | undefined][] = [
+      [`Let ${pc} join your other PCs again`, hadPcs && joinPcs(pc, agentsStay === true)],
+      [`Let ${pc} join the company again`, hadEmployer && joinCompany(pc)],
       ['Enter your passwords and keys again', names.length > 0 && whatIsLost(names, pc, hadPcs === true)],
-      ['Let your other devices join again', known === true && othersJoin(pc)],
+      // They are linked with the owner's other PCs, too.
+      ['Let your colleagues’ PCs join again', hadColleagues && !hadPcs && colleaguesJoin(pc)],
+      ['Let your other devices join again', known && othersJoin(pc)],
     ];
     const left = todos.filter(([, notes]) => notes);
     const [first] = left;
@@ -49,8 +65,18 @@ export function askAfterLostKey({
 
 // The to-do is read on all of the person's devices.
 
-function joinPcs(pc: string): string {
-  return `Your other PCs knew ${pc} by its old key. On one of them, look up the code in Settings › Devices, and enter it in Settings › Devices on ${pc}: what they have comes back from there, passwords too. Then remove the old ${pc} in that list, which stays offline: its agents go on at once.`;
+function joinPcs(pc: string, agentsStay: boolean): string {
+  const agents = agentsStay ? `its agents are with ${pc} again` : 'its agents then go on at one of your PCs';
+  return `Your other PCs knew ${pc} by its old key. On one of them, look up the code in Settings › Devices, and enter it in Settings › Devices on ${pc}: what they have comes back from there, passwords too. Then remove the old ${pc} in that list, which stays offline: ${agents}.`;
+}
+
+function joinCompany(pc: string): string {
+  return `The company that you work for knew ${pc} by its old key. Ask there for the Company ID, and enter it in Settings › Devices on ${pc}.`;
+}
+
+/** Their PCs take it for another company. */
+function colleaguesJoin(pc: string): string {
+  return `The PCs of your colleagues knew ${pc} by its old key. Give your colleagues the Company ID that Settings › Devices shows on ${pc}: each adds a company in the menu at their picture, and enters it there.`;
 }
 
 function othersJoin(pc: string): string {

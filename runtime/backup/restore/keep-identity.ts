@@ -1,5 +1,3 @@
-import { deviceIdentityPlace, replacedIdentitiesPlace } from '../../devices/device-identity.ts';
-import { keyWasLost } from '../../devices/lost-key.ts';
 import type { Database } from '../../storage/database.ts';
 import { KvStore } from '../../storage/kv-store.ts';
 import { forgetAppliedSecurity } from '../../storage/settings/applied-security.ts';
@@ -83,21 +81,6 @@ export function forgetIdentity(db: Database): void {
     leaveOtherPcs(db);
     leavePlace(db, 'WHERE self = 1');
     db.exec('DELETE FROM main.devices WHERE self = 1; DELETE FROM main.push_subscriptions;');
-  });
-}
-
-/** The company stays on its PC, which lost its key. It goes on there as a new device, and the others have to join it anew. */
-export function forgetLostIdentity(db: Database): void {
-  const kv = new KvStore(db);
-  const now = Date.now();
-  const replaced = [replacedIdentitiesPlace, deviceIdentityPlace].flatMap(([ns, key]) => kv.get(ns, key) ?? []);
-  db.tx(() => {
-    const kinds = db.all('SELECT DISTINCT kind FROM devices WHERE self = 0 AND revoked_at IS NULL');
-    const lost = { known: kinds.some(({ kind }) => kind !== 'pc'), hadPcs: kinds.some(({ kind }) => kind === 'pc') };
-    forgetIdentity(db);
-    kv.delete(...movedHere);
-    kv.set(...replacedIdentitiesPlace, replaced, now);
-    kv.set(...keyWasLost, lost, now);
   });
 }
 

@@ -42,6 +42,11 @@ export function followMovedData(
   });
 }
 
+/** Whether a copy on another machine would have been told from the data file itself. */
+export function isKnownMachine(kv: KvStore): boolean {
+  return kv.get<Place>(...place)?.machine !== undefined;
+}
+
 /** For a data file that the app itself puts in place, and that has counted on as far as it has to. */
 export function forgetPlace(db: Database): void {
   attempt(() => new KvStore(db).delete(...place));

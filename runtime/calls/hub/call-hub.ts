@@ -3,6 +3,7 @@ import { withExplanation, withSummary } from '../../../common/calls/record-chang
 import { OstrelError } from '../../../common/errors.ts';
 import {
   type CallAttendance,
+  type CallRecord,
   type CallRole,
   type CallVoice,
   hearsCall,
@@ -22,7 +23,7 @@ import { withCaption } from './captions.ts';
 import { writtenCommand } from './commands/match-command.ts';
 import { VoiceCommands } from './commands/voice-commands.ts';
 import type { CallParts, HubNeeds } from './hub-needs.ts';
-import { LiveCall, mainVoice, type NewLine } from './live-call.ts';
+import { type Knock, LiveCall, mainVoice, type NewLine } from './live-call.ts';
 import { costOf, fromRecord, openState } from './open-state.ts';
 import { PersonTurn } from './person-turn.ts';
 import { SpeakingOrder } from './speaking-order.ts';
@@ -59,6 +60,8 @@ interface HubListeners {
   /** Nobody has been told of it yet. */
   opening: (call: LiveCall) => void;
   opened: (call: LiveCall) => void;
+  /** An agent that knocked has got this role, from whom it says. */
+  knocked: (call: LiveCall, agentId: string, knock: Knock, given: Pick<RoleChange, 'role' | 'by'>) => void;
   ended: (call: LiveCall) => void;
 }
 
@@ -189,13 +192,24 @@ export class CallHub {
     this.#rolesChanged(call);
   }
 
-  setRole(call: LiveCall, change: RoleChange): void {
-    const { role, agentId } = change;
-    const hasKnocked = call.agent(agentId)?.role === 'knocking';
+  setRole(call: LiveCall, change: RoleChange & { role: Exclude<CallRole, 'knocking'> }): void {
+    const { role, agentId, by } = change;
     if (!this.#applyRole(call, change)) return;
     this.#rolesChanged(call);
-    if (role === 'knocking') this.#askIn(call, agentId);
-    else if (hasKnocked) call.speakingOrder.settled(agentId);
+    const knock = call.knocks.get(agentId);
+    if (!knock) return;
+    call.knocks.delete(agentId);
+    call.speakingOrder.settled(agentId);
+    if (by !== `agent:${agentId}`) this.#tell('knocked', (heard) => heard(call, agentId, knock, { role, by }));
+  }
+
+  /** The agent asks to come in, and learns what comes of that. */
+  knock(call: LiveCall, agentId: string, knock: Knock): void {
+    call.knocks.set(agentId, knock);
+    const { why } = knock;
+    if (!this.#applyRole(call, { agentId, role: 'knocking', by: `agent:${agentId}`, why })) return;
+    this.#rolesChanged(call);
+    this.#askIn(call, agentId);
   }
 
   /** Whoever is in a call looks at no screen: the voice asks whether they let the agent in. */
@@ -323,9 +337,10 @@ export class CallHub {
     this.#tell('answerDone', (heard) => heard(call, agentId));
   }
 
-  /** All of it is a command, and nothing to answer. */
-  isCommand(text: string): boolean {
-    return writtenCommand(text, this.needs.commandWords()) !== undefined;
+  /** All of it is a command, and nothing to answer. Where no work was ever stopped, "Go on" answers a question. */
+  isCommand(text: string, { summary }: Pick<CallRecord, 'summary'>): boolean {
+    const command = writtenCommand(text, this.needs.commandWords());
+    return command === 'stop' || (command === 'resume' && !!summary?.stops.length);
   }
 
   /** Somebody wrote it in the call's chat. Whether it was a command. */
@@ -383,6 +398,8 @@ export class CallHub {
     } catch (error) {
       this.needs.warn('call live end failed', call.id, error);
     }
+    for (const [agentId, knock] of call.knocks)
+      this.#tell('knocked', (heard) => heard(call, agentId, knock, { role: 'out', by: 'end' }));
     this.#tell('ended', (heard) => heard(call));
     if (ended) this.#writeSummary(call);
     // Where it goes on, another PC tells of it: pages here must not show how it stood.
@@ -401,9 +418,16 @@ export class CallHub {
 
   /** The free voice reads it in the chat. */
   #greet(call: LiveCall, { transport }: CallVoice): void {
-    const { opening } = call;
-    call.opening = undefined;
-    if (opening && transport !== 'device-speech') call.speakingOrder.say(call.state.lead, opening);
+    const openings = call.openings.splice(0);
+    if (transport !== 'device-speech') this.greet(call, openings);
+  }
+
+  /** The voice says it for all of them, and whose words those of the others are. */
+  greet(call: LiveCall, openings: LiveCall['openings']): void {
+    for (const { by, say } of openings) {
+      const text = by === call.state.lead ? say : `${this.needs.team.nameOf(by)} is in the call, too: ${say}`;
+      call.speakingOrder.say(call.state.lead, text);
+    }
   }
 
   #ear(call: LiveCall): VoiceSession | undefined {

@@ -10,7 +10,9 @@ function hangUp() {
   const idle = new IdleHangUp(timers, () => clock.now());
   const told: string[] = [];
   const tell = (text: string) => void told.push(text);
-  return { clock, timers, told, watch: (paidSince?: number) => idle.watch({ paidSince, say: tell, end: tell }) };
+  const agent = { speaks: false };
+  const voice = { isSpeaking: () => agent.speaks, say: tell, end: tell };
+  return { clock, timers, told, agent, watch: (paidSince?: number) => idle.watch({ ...voice, paidSince }) };
 }
 
 test('a call in which nobody speaks is ended after a warning', async () => {
@@ -24,6 +26,22 @@ test('a call in which nobody speaks is ended after a warning', async () => {
   await timers.pass(6 * minuteMs);
   expect(told.slice(1)).toEqual([told[0], 'Nobody spoke for 6 minutes – the call ended.']);
   expect(timers.pending.size).toBe(0);
+});
+
+test('nobody hangs up on a person who listens, but on agents who talk to an empty room', async () => {
+  const { timers, told, watch, agent } = hangUp();
+  watch();
+  agent.speaks = true;
+  await timers.pass(20 * minuteMs);
+  expect(told).toEqual([]);
+  agent.speaks = false;
+  await timers.pass(minuteMs);
+  expect(told).toEqual(['Still there? I hang up in a minute.']);
+  agent.speaks = true;
+  await timers.pass(8 * minuteMs);
+  expect(told).toHaveLength(1);
+  await timers.pass(minuteMs);
+  expect(told).toHaveLength(2);
 });
 
 test('the hour of a call on paid voices runs on with the next voice', async () => {

@@ -1,13 +1,18 @@
 import { clamp } from '../../../common/clamp.ts';
-import { minuteMs } from '../../../common/time/durations.ts';
+import { minuteMs, secondMs } from '../../../common/time/durations.ts';
 import type { Timers } from '../../../common/time/timers.ts';
 
 const idleMs = 5 * minuteMs;
 const paidMs = 60 * minuteMs;
+const pauseMs = 5 * secondMs;
+/** So long the person may listen to agents without a word. */
+const listensMs = 30 * minuteMs;
 
 interface WatchedVoice {
   /** Of one that is paid by use: when its call first had such a voice. */
   paidSince?: number;
+  /** An agent is being heard: whoever has something long read to them says nothing. */
+  isSpeaking(): boolean;
   /** Has the voice say this to the person. */
   say(text: string): void;
   /** Hangs up, with this note in the chat. */
@@ -22,15 +27,25 @@ export class IdleHangUp {
   ) {}
 
   /** `heard` whenever the person speaks, `stop` when the voice ends. */
-  watch({ paidSince, say, end }: WatchedVoice): { heard(): void; stop(): void } {
+  watch({ paidSince, isSpeaking, say, end }: WatchedVoice): { heard(): void; stop(): void } {
     const { timers } = this;
     let idle: unknown;
+    let heardAt = 0;
+    const inPause = (ms: number, then: () => void) => {
+      const look = () => {
+        const listens = isSpeaking() && Math.abs(this.now() - heardAt) < listensMs;
+        if (listens) idle = timers.set(look, pauseMs);
+        else then();
+      };
+      idle = timers.set(look, ms);
+    };
     const heard = () => {
       timers.clear(idle);
-      idle = timers.set(() => {
-        idle = timers.set(() => finish('Nobody spoke for 6 minutes – the call ended.'), minuteMs);
+      heardAt = this.now();
+      inPause(idleMs, () => {
+        inPause(minuteMs, () => finish('Nobody spoke for 6 minutes – the call ended.'));
         say('Still there? I hang up in a minute.');
-      }, idleMs);
+      });
     };
     const stop = () => {
       timers.clear(idle);

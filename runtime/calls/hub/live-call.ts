@@ -2,6 +2,7 @@ import type { CallRecord, CallRole, LiveCallAgent, LiveCallState } from '../../.
 import type { Clock } from '../../../common/time/clock.ts';
 import type { Timers } from '../../../common/time/timers.ts';
 import type { SpeechSource } from '../../visibility/whose-voice.ts';
+import type { WhoseWords } from '../../visibility/whose-words.ts';
 import type { VoiceSession } from '../voices/voice-engine.ts';
 import type { LineInCall } from '../words/call-line-text.ts';
 import { captionOf, withCaption } from './captions.ts';
@@ -30,6 +31,11 @@ export type NewLine = Omit<LineInCall, 'seq' | 'at'> & { at?: number };
 
 export type RecordChange = (record: CallRecord) => CallRecord;
 
+export interface Knock {
+  why: string;
+  whose: WhoseWords;
+}
+
 /** A call that this PC holds: its record, its state for all to see, what was said in it, and its voices. */
 export class LiveCall {
   readonly voices = new Map<string, VoiceSession>();
@@ -48,8 +54,10 @@ export class LiveCall {
   readonly lines: LineInCall[] = [];
   /** The sentence that the person says now held a stop word. */
   stopWord = false;
-  /** What the agent that rang says first. It waits for a voice. */
-  opening?: string;
+  /** What agents that knock have to say, and for whom. */
+  readonly knocks = new Map<string, Knock>();
+  /** What the agents that rang say first. It waits for a voice. */
+  openings: { by: string; say: string }[] = [];
   /** Until the person says something else, nobody new is asked to speak. */
   isSilenced = false;
 

@@ -23,6 +23,7 @@ import { voiceBrief } from '../words/brief/voice-brief.ts';
 import { boundLiveCall, isForNearby } from '../words/nearby-words.ts';
 import { freeVoiceRules } from '../words/talker/talker-notes.ts';
 import { callAgentsOf, directAgentOf, hasLeftChat } from '../words/voice-agent.ts';
+import { answerKnocks } from '../work/answered-knocks.ts';
 import { CallEnds } from '../work/call-ends.ts';
 import { CallStops, stoppedRules } from '../work/call-stops.ts';
 import { CallToAgents } from '../work/call-to-agents.ts';
@@ -67,6 +68,7 @@ export class LiveParts {
     const rules = (call: { id: string }, key: string) => this.rules(calls.need(call.id), key);
     this.stops = new CallStops(services, { calls, toAgents: this.toAgents, timers, digest: this.digest, rules });
     this.#join();
+    answerKnocks(services, calls, this.toAgents);
 
     const question = new SwitchboardQuestion(services);
     new Switchboard(calls, {

@@ -16,6 +16,16 @@ async function ring({ services, mara, chatId, hangUp }: Call, whose: typeof ofMa
   await settled();
 }
 
+test('an agent that rang without a reason says it once somebody picks up, and not the word of the app', async () => {
+  const { services, mara, chatId, hangUp, atWork, lines } = await spokenCall();
+  await hangUp();
+  await toolsOf(services, mara, { conversationId: chatId })('chat.call', { to: 'human' });
+  const [ringing] = services.calls.rings.live();
+  await callMethod(services, 'calls.start', { conversationId: ringing?.conversationId, callId: ringing?.callId });
+  expect((await atWork(mara)).text).toContain('They picked up, and I say now what I call for.');
+  expect(lines()).toEqual([]);
+});
+
 /** The agent works with a mail meanwhile, and its voice is told what came of that. */
 async function mailComes({ services, mara, atWork, asked }: Call) {
   services.wakes.wake({ agentId: mara, reason: 'event', note: 'New mail', wokenBy: ofMail });

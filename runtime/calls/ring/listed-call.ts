@@ -1,5 +1,6 @@
 import { type CallPersonId, callKey } from '../../../common/calls/call-ids.ts';
 import { callNames, callParticipants } from '../../../common/calls/call-participants.ts';
+import { saidReason } from '../../../common/calls/ring-reason.ts';
 import { isSaid } from '../../../common/chats/call-lines.ts';
 import { dropUndefined } from '../../../common/columns.ts';
 import type {
@@ -27,6 +28,10 @@ export function listedCall(
   const { ring, lines } = record;
   const nameOf = (id: string) => knownMemberName(services, id) ?? 'Agent';
   const isRinging = state === 'ringing';
+  const withReason = (id: string) => {
+    const why = saidReason(ring?.alsoFor?.find(({ by }) => by === id)?.why);
+    return why ? `${nameOf(id)} (${why})` : nameOf(id);
+  };
   const last = lines.findLast(isSaid);
   return dropUndefined({
     callId: record.id,
@@ -38,7 +43,7 @@ export function listedCall(
     unheard: (!isRinging && !somebodyHears(services, row.conversationId, record)) || undefined,
     ...(ring && { agentName: nameOf(ring.by), why: ring.why, until: ring.until }),
     ...(ring &&
-      isRinging && { alert, phones: phoneAlerts(services, ring), also: ring.also?.map(nameOf), say: ring.say }),
+      isRinging && { alert, phones: phoneAlerts(services, ring), also: ring.also?.map(withReason), say: ring.say }),
     last: last && { name: last.name, text: brief(last.text, 140) },
   });
 }

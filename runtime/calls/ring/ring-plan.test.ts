@@ -17,12 +17,22 @@ interface Case {
 }
 
 test.each<[string, Case, string]>([
-  ['by day, those at hand', {}, "Desk sound, Dana's phone sound; Laptop: not in use now"],
+  ['by day, those at hand', {}, "Desk sound, Dana's phone sound; Laptop: rings only if they use it now"],
   ['nobody at hand: every PC', { targets: [{ ...pc, inUse: false }, laptop] }, 'Desk sound, Laptop sound; '],
+  [
+    'nobody at hand but a phone that hears nothing: every PC',
+    {
+      targets: [
+        { ...pc, inUse: false },
+        { ...phone, isDeaf: true },
+      ],
+    },
+    "Desk sound; Dana's phone: Tamsel is closed there, and may show no notifications",
+  ],
   [
     'by night, in silence',
     { night: true, urgent: true },
-    "Desk display, Dana's phone display; Laptop: not in use now, Desk: night: display only, Dana's phone: night: display only",
+    "Desk display, Dana's phone display; Laptop: rings only if they use it now, Desk: night: display only, Dana's phone: night: display only",
   ],
   [
     'an urgent ring by night, where phones may sound',

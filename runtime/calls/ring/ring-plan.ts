@@ -73,7 +73,11 @@ export function ringPlan(asked: Asked, { night, settings, targets, busyIn, ringi
 
   const { chosen, skipped } = choose(asked.devices, targets);
   const wish: RingWish = { alert: asked.alert, urgent: asked.urgent === true, night };
-  const devices = chosen.flatMap(({ device, name, kind }) => {
+  const devices = chosen.flatMap(({ device, name, kind, isDeaf }) => {
+    if (isDeaf) {
+      skipped.push({ device, name, why: whyDeaf });
+      return [];
+    }
     const alert = ringAlert(wish, { kind, id: device }, settings);
     if (!alert) skipped.push({ device, name, why: 'set to never ring' });
     else if (alert !== asked.alert) {
@@ -86,6 +90,12 @@ export function ringPlan(asked: Asked, { night, settings, targets, busyIn, ringi
   return { outcome: 'refused', devices, skipped, why };
 }
 
+const whyDeaf = 'Tamsel is closed there, and may show no notifications';
+
+function whyUnused({ device, name, isDeaf, self }: RingTarget): RingPlan['skipped'][number] {
+  return { device, name, why: isDeaf ? whyDeaf : self ? 'not in use now' : 'rings only if they use it now' };
+}
+
 function choose(
   devices: Asked['devices'],
   targets: readonly RingTarget[],
@@ -94,8 +104,8 @@ function choose(
     const { found, skipped } = matchDevices(devices, targets);
     return { chosen: found, skipped: skipped.map(({ name, why }) => ({ device: name, name, why })) };
   }
-  const atHand = targets.filter(({ kind, inUse }) => kind === 'phone' || inUse);
+  const atHand = targets.filter(({ kind, inUse, isDeaf }) => (kind === 'phone' && !isDeaf) || inUse);
   if (atHand.length === 0) return { chosen: targets, skipped: [] };
   const unused = targets.filter((target) => !atHand.includes(target));
-  return { chosen: atHand, skipped: unused.map(({ device, name }) => ({ device, name, why: 'not in use now' })) };
+  return { chosen: atHand, skipped: unused.map(whyUnused) };
 }

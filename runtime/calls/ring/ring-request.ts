@@ -84,7 +84,7 @@ export async function ringPerson(services: Services, wanted: RingWanted): Promis
     const reason = whyNotInCall(services, busyIn.state.conversationId, agentId, { by, purpose: 'knocking' });
     if (reason) return result('refused', 'They are in a private call right now. I write in the chat instead.', '');
     for (const id of colleaguesIn(whose)) busyIn.toldFor.add(id);
-    live.hub.setRole(busyIn, { agentId, role: 'knocking', by, why });
+    live.hub.knock(busyIn, agentId, { why, whose });
     return result('knocked');
   }
   if (plan.outcome === 'join-ring' && situation.ringing) {
@@ -94,7 +94,7 @@ export async function ringPerson(services: Services, wanted: RingWanted): Promis
       keepWaiting(services, wanted);
       return result('queued', note, callId);
     }
-    return rings.joinRing(callId, agentId) ? result('joined-ring') : ringPerson(services, wanted);
+    return rings.joinRing(callId, wanted) ? result('joined-ring') : ringPerson(services, wanted);
   }
   if (plan.outcome === 'queued') {
     keepWaiting(services, wanted);

@@ -5,6 +5,7 @@ import { minuteMs } from '../../../common/time/durations.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import { readerAt } from '../../devices/web-app/device-reader.ts';
 import type { Services } from '../../services.ts';
+import { personsTargets } from './ring-push.ts';
 
 const pcIdleSeconds = 300;
 const phoneSeenMs = 2 * minuteMs;
@@ -17,14 +18,22 @@ export interface RingTarget {
   n?: number;
   kind: 'pc' | 'phone';
   self?: true;
+  /** Of another PC, nobody here knows. */
   inUse: boolean;
+  /** A phone on which Tamsel is closed, and that takes no notifications of it. */
+  isDeaf?: true;
+}
+
+/** Somebody sits at this PC now. */
+export async function isPcUsed({ host, log }: Pick<Services, 'host' | 'log'>): Promise<boolean> {
+  const idle = await guardedAsync(log, 'idle time not known', () => host.idleSeconds());
+  return idle !== undefined && idle < pcIdleSeconds;
 }
 
 /** This PC comes first. */
 export async function ringTargets(services: Services, person = services.pcs.person()): Promise<RingTarget[]> {
-  const { pcs, clock, host, log } = services;
-  const idle = await guardedAsync(log, 'idle time not known', () => host.idleSeconds());
-  const isUsed = idle !== undefined && idle < pcIdleSeconds;
+  const { pcs, clock, log } = services;
+  const isUsed = await isPcUsed(services);
   const isHere = person === pcs.person();
   const theirs = pcs.of(person);
   const own = pcs.store.list().filter((device) => {
@@ -33,6 +42,8 @@ export async function ringTargets(services: Services, person = services.pcs.pers
     if (kind !== 'pc') return readerAt(services, id) === person;
     return self ? isHere : theirs.some((pc) => pc.id === id);
   });
+  const told = await guardedAsync(log, 'phones to ring not known', () => personsTargets(services, person));
+  const isTold = (id: string) => !told || told.some(({ deviceId }) => deviceId === id);
   const targets = own.map(({ id, name, n, kind, self, lastSeenAt = 0 }): RingTarget => {
     const wasSeen = kind !== 'pc' && Math.abs(clock.now() - lastSeenAt) < phoneSeenMs;
     return dropUndefined({
@@ -42,6 +53,7 @@ export async function ringTargets(services: Services, person = services.pcs.pers
       kind: kind === 'pc' ? 'pc' : 'phone',
       self: self || undefined,
       inUse: self ? isUsed : wasSeen,
+      isDeaf: (kind !== 'pc' && !wasSeen && !isTold(id)) || undefined,
     });
   });
   if (!isHere || targets.some(({ self }) => self)) return targets;

@@ -3,7 +3,7 @@ import { hourMs, secondMs } from '../../../common/time/durations.ts';
 import { addColleague } from '../../../tests/support/colleague.ts';
 import { testDevice } from '../../../tests/support/numbered-pc.ts';
 import { twoOpenPcs } from '../../sync/kinds/tables/two-open-pcs.test-support.ts';
-import { ownersWords } from '../../visibility/whose-words.ts';
+import { ownersWords, wordsFor } from '../../visibility/whose-words.ts';
 import { Calls } from '../calls.ts';
 import { callingCompany, callsOn, connection, inCall } from '../log/calls.test-support.ts';
 import { ringPerson } from './ring-request.ts';
@@ -67,12 +67,13 @@ test('an agent that is taken away rings nobody any more, a partner neither, and 
     rings.ring({ whose: ownersWords, conversationId, agentId, why: 'Lunch', person });
   const stateOf = ({ callId }: { callId: string }) => services.calls.log.row(conversationId, callId).state;
   const [anns, own] = [await ring(ben, ann), await ring(mara)];
-  rings.joinRing(own.callId, ben);
+  const bens = { whose: ownersWords, agentId: ben, why: 'Cake' };
+  rings.joinRing(own.callId, bens);
   services.chats.setMembers(conversationId, { remove: [ben] }, 'human');
   expect([stateOf(anns), stateOf(own), rings.ringing()?.agents]).toEqual(['missed', 'ringing', [mara]]);
 
   services.chats.setMembers(conversationId, { add: [ben] }, 'human');
-  rings.joinRing(own.callId, ben);
+  rings.joinRing(own.callId, bens);
   takeWakes(ben);
   services.agents.archive(mara);
   expect([stateOf(own), rings.ringing()]).toEqual(['missed', undefined]);
@@ -81,14 +82,41 @@ test('an agent that is taken away rings nobody any more, a partner neither, and 
 
 test('two ring together, a third waits, and the one that is declined hears where', async () => {
   const { rings, chatId, mara, ben, ida, takeWakes, services } = await ringingCompany();
-  const { callId } = await rings.ring({ whose: ownersWords, conversationId: chatId, agentId: mara, why: 'Lunch' });
-  expect([rings.joinRing(callId, ben), rings.ringing()?.agents]).toEqual([true, [mara, ben]]);
+  const wanted = { whose: ownersWords, why: 'Lunch' };
+  const { callId } = await rings.ring({ ...wanted, conversationId: chatId, agentId: mara });
+  expect([rings.joinRing(callId, { ...wanted, agentId: ben }), rings.ringing()?.agents]).toEqual([true, [mara, ben]]);
   await ringPerson(services, { whose: ownersWords, ...asked, conversationId: chatId, agentId: ida });
 
   rings.decline(callId, { name: 'the phone' });
   await vi.waitFor(() => expect(rings.ringing()).toBeDefined());
   expect(takeWakes(mara)).toMatchObject([{ note: expect.stringMatching(/^The person declined .* on the phone\./) }]);
-  expect([rings.ringing()?.agents, rings.joinRing(callId, ida)]).toEqual([[ida], false]);
+  expect([rings.ringing()?.agents, rings.joinRing(callId, { ...wanted, agentId: ida })]).toEqual([[ida], false]);
+});
+
+test('who rings along says what for: while it rings, once somebody answers, and again when nobody does', async () => {
+  const { rings, calls, chatId, mara, ben, seat, services, timers, takeWakes } = await ringingCompany();
+  services.chats.setMembers(chatId, { add: [ben] }, 'human');
+  const ring = async () => {
+    await ringPerson(services, { whose: ownersWords, ...asked, conversationId: chatId, agentId: mara });
+    const bens = { whose: wordsFor(['app:post']), ...asked, why: 'The "roof"', say: 'It burns.' };
+    await ringPerson(services, { ...bens, conversationId: chatId, agentId: ben });
+    return rings.live()[0]!;
+  };
+  expect(await ring()).toMatchObject({ why: 'The van', also: ['Ben (The "roof")'] });
+  await timers.pass(45 * secondMs);
+  expect([
+    takeWakes(mara, 'Nobody picked up my call about "The van"'),
+    takeWakes(ben, `Nobody picked up my call about "The 'roof'"`),
+  ]).toMatchObject([[{}], [{ wokenBy: wordsFor(['app:post']) }]]);
+
+  const { callId } = await ring();
+  calls.attach(chatId, callId, seat('pc'), { signal });
+  rings.answered(chatId, callId);
+  const said = services.chats.messages(chatId).slice(-2);
+  expect(said).toMatchObject([
+    { body: 'The van' },
+    { authorId: ben, body: 'It burns.', meta: { behind: ['app:post'] } },
+  ]);
 });
 
 test('a partner, too, is rung once by two agents, and a third waits', async () => {
@@ -135,13 +163,13 @@ test('what the owner hears and declines says nothing of a partner, who is rung a
   const wanted = { whose: ownersWords, ...asked, conversationId: chatId };
   const ring = async (person?: string) => (await ringPerson(services, { ...wanted, agentId: mara, person })).state;
   await ringPerson(services, { ...wanted, agentId: ben });
-  const phonesOf = vi.spyOn(services.pwa.push, 'ownTargets').mockClear();
   expect(await ring(ann)).toBe('ringing');
   expect(await ring()).toBe('joined-ring');
+  const phonesOf = vi.spyOn(services.pwa.push, 'ownTargets').mockClear();
   rings.decline(rings.ringing()?.callId ?? '', { name: 'the phone' });
   await timers.pass(45 * secondMs);
   // Each ring leaves the phones that it rang on.
-  expect(phonesOf.mock.calls.flat()).toEqual([ann, 'human', ann]);
+  expect(phonesOf.mock.calls.flat()).toEqual(['human', ann]);
   expect(await ring(ann)).toBe('ringing');
   await timers.pass(45 * secondMs);
   expect(await ring(ann)).toBe('refused');
@@ -161,7 +189,7 @@ test('an answered ring runs on as a call, and stops ringing', async () => {
     say: 'Hungry?',
   });
   calls.attach(chatId, callId, seat('phone'), { signal });
-  expect(rings.answered(chatId, callId)).toEqual({ say: 'Hungry?', by: mara });
+  expect(rings.answered(chatId, callId)).toMatchObject([{ say: 'Hungry?', by: mara }]);
   await timers.pass(60 * secondMs);
 
   expect([inCall(calls.row(chatId, callId).record), told, ends(), takeWakes(mara)]).toEqual([
@@ -219,6 +247,24 @@ test('what rang in vain while this PC was off is told once, when its records arr
   await late.timers.pass(2 * secondMs);
   expect(laptop.host.notices).toMatchObject([{ title: '2 missed calls', body: 'Mara' }]);
   expect(pages).toEqual(['missed-calls']);
+});
+
+test.each([
+  ['rings where the person sits', 10, 'sound'],
+  ['is only shown where nobody does', 3600, 'display'],
+] as const)('on another PC than the one that rings, a call %s', async (_, idle, alert) => {
+  const { home, laptop, meet } = await twoOpenPcs();
+  callsOn(home);
+  callsOn(laptop);
+  laptop.host.idle = idle;
+  const mara = home.agents.create({ name: 'Mara', createdBy: 'human' }).id;
+  const conversationId = home.chats.create({ title: 'Launch', agentIds: [mara], createdBy: 'human' }).id;
+  const devices = [home.pcs.self()?.id ?? ''];
+  const ring = { whose: ownersWords, conversationId, agentId: mara, why: 'The door', devices, everyPhone: true };
+  await home.calls.rings.ring(ring);
+  await meet();
+  await vi.waitFor(() => expect(laptop.calls.rings.live()).toMatchObject([{ state: 'ringing', alert }]));
+  expect(laptop.host.notices).toHaveLength(alert === 'sound' ? 1 : 0);
 });
 
 test('a PC that wakes after its ring has ended rings no more', async () => {

@@ -1,4 +1,5 @@
 import { callParticipants } from '../../../common/calls/call-participants.ts';
+import { saidReason } from '../../../common/calls/ring-reason.ts';
 import { isCallRecord } from '../../../common/chats/call-lines.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { humanId } from '../../../common/ids.ts';
@@ -20,8 +21,10 @@ import { calledIntoCall, listedCall, ringOf } from './listed-call.ts';
 import { MissedRings } from './missed-rings.ts';
 import { alertHere, alertInPages, ringerName, ringNotice, ringOver } from './ring-alerts.ts';
 import { clearRing, personsTargets, ringBody, ringTag } from './ring-push.ts';
+import { openingsOf, ringReasons } from './ring-reasons.ts';
 import { ringWaiting } from './ring-request.ts';
-import { postRing, type RingRequest, ringPhones } from './start-ring.ts';
+import { isPcUsed } from './ring-targets.ts';
+import { postRing, type Ringer, type RingRequest, ringPhones, ringReason } from './start-ring.ts';
 
 const followedMs = 2 * hourMs;
 /** What ended longer ago is no news, such as after a long sleep. */
@@ -37,6 +40,8 @@ export class Rings {
   readonly #followed = new Map<string, Followed>();
   /** The rings that this PC began. */
   readonly #begun = new Set<string>();
+  /** Rings for wherever the person is, and that is here. */
+  readonly #whereUsed = new Set<string>();
   #ended: string[] = [];
   /** The ends of rings into running calls that the person has declined here. */
   #declined: string[] = [];
@@ -118,7 +123,8 @@ export class Rings {
   }
 
   /** The agent rings along. False when the ring is over. */
-  joinRing(callId: string, agentId: string): boolean {
+  joinRing(callId: string, ringer: Ringer): boolean {
+    const { agentId } = ringer;
     const ringing = () => this.#allRinging().find(({ record }) => record.id === callId);
     const found = ringing();
     if (!found) return false;
@@ -126,7 +132,12 @@ export class Rings {
       const { ring, agents = [] } = record;
       if (!ring || ring.by === agentId || ring.also?.includes(agentId)) return record;
       const also = [...(ring.also ?? []), agentId];
-      return { ...record, ring: { ...ring, also }, agents: [...agents.filter((id) => id !== agentId), agentId] };
+      const alsoFor = [...(ring.alsoFor ?? []), ringReason(this.services, ringer)];
+      return {
+        ...record,
+        ring: { ...ring, also, alsoFor },
+        agents: [...agents.filter((id) => id !== agentId), agentId],
+      };
     });
     const now = ringing();
     if (now?.record.ring && this.calls.isOwnRing(now.record)) this.#tell(now, now.record.ring);
@@ -179,15 +190,19 @@ export class Rings {
         this.calls.rows.update(row.id, ({ agents, ...now }) => ({
           ...now,
           agents: without(agents),
-          ring: now.ring && { ...now.ring, also: without(now.ring.also) },
+          ring: now.ring && {
+            ...now.ring,
+            also: without(now.ring.also),
+            alsoFor: now.ring.alsoFor?.filter(({ by }) => by !== agentId),
+          },
         }));
     }
   }
 
-  /** After an answer: posts what the agent says first, and gives it. */
-  answered(chatId: string, callId: string): { say: string; by: string } | undefined {
+  /** After an answer: posts what each agent that rang says first, and gives it. */
+  answered(chatId: string, callId: string): { say: string; by: string }[] {
     const ring = this.calls.record(chatId, callId)?.ring;
-    return ring && { say: sayFirst(this.services, { chatId, callId }, ring), by: ring.by };
+    return ring ? sayFirst(this.services, { chatId, callId }, ring) : [];
   }
 
   /** What rings or runs now. */
@@ -197,7 +212,11 @@ export class Rings {
       const called = this.#calledInto(followed);
       if (called) return calledIntoCall(followed, called, alertInPages(this.services, ringOf(called)));
       const isChosen = ring?.alert ?? ring?.devices ?? ring?.urgent;
-      const alert = ring && isChosen !== undefined ? alertInPages(this.services, ring) : undefined;
+      const isMeant = this.#whereUsed.has(followed.record.id);
+      const alert =
+        ring && isChosen !== undefined
+          ? alertInPages(this.services, isMeant ? alsoHere(this.services, ring) : ring)
+          : undefined;
       return listedCall(this.services, followed, { personId, present, alert });
     });
   }
@@ -277,6 +296,15 @@ export class Rings {
   #ringHere(found: CallRow, ring: CallRing): void {
     this.#notify(found.record.id, ringerName(this.services, ring.by), ringBody(ring), ring);
     this.#tell(found, ring);
+    if (ring.whereUsed && !alertHere(this.services, ring)) void this.#ringWhereUsed(found.record.id, ring);
+  }
+
+  /** The PC that rings could not know that the person sits at this one. */
+  async #ringWhereUsed(callId: string, ring: CallRing): Promise<void> {
+    if (!(await isPcUsed(this.services)) || !this.#ringing(callId)) return;
+    this.#whereUsed.add(callId);
+    this.#notify(callId, ringerName(this.services, ring.by), ringBody(ring), alsoHere(this.services, ring));
+    this.emit();
   }
 
   #notify(callId: string, by: string, body: string, ring: CallRing): void {
@@ -294,6 +322,7 @@ export class Rings {
     const at = ring.answeredAt ?? ring.declined?.at ?? endedAt ?? ring.until;
     if (this.#ended.includes(callId) || services.clock.now() - at > newsMs) return;
     this.#ended = [...this.#ended, callId].slice(-endsKept);
+    this.#whereUsed.delete(callId);
     services.bus.emit('notify', ringOver(services, { row, id: callId }, ring));
     queueMicrotask(() => ringWaiting(services));
 
@@ -342,6 +371,10 @@ export class Rings {
   }
 }
 
+function alsoHere({ pcs }: Pick<Services, 'pcs'>, ring: CallRing): CallRing {
+  return { ...ring, devices: [...(ring.devices ?? []), pcs.self()?.id ?? 'pc'] };
+}
+
 function endOf({ record }: Pick<CallRow, 'record'>, { until }: CalledPerson): string {
   return `${record.id} ${until}`;
 }
@@ -368,7 +401,7 @@ function keepOneCall(services: Services, calls: CallService, call: CallRow, othe
 /** On the PC that rang: takes the ring off the phones, and wakes the agent when nobody came. */
 function tellRinger(services: Services, { row, record, state }: CallRow, ring: CallRing): void {
   const { conversationId } = row;
-  const { by, why, declined, person = humanId } = ring;
+  const { by, why, declined, person = humanId, also = [] } = ring;
   const callId = record.id;
   const shown = { title: `${ringerName(services, by)} calls`, body: why, tag: ringTag(callId) };
   void guardedAsync(services.log, 'ring notices not cleared', async () =>
@@ -376,33 +409,53 @@ function tellRinger(services: Services, { row, record, state }: CallRow, ring: C
   );
   if (state !== 'declined' && state !== 'missed') return;
   const coalesceKey = chatCoalesceKey(conversationId);
+  const reasons = ringReasons(ring);
   const tell = (agentId: string, note: string) => {
-    const wokenBy = ring.behind ? wordsFor(ring.behind) : lastingWords(wordsOfChat(services, agentId, conversationId));
+    const behind = reasons.find((one) => one.by === agentId)?.behind;
+    const wokenBy = behind ? wordsFor(behind) : lastingWords(wordsOfChat(services, agentId, conversationId));
     services.wakes.wake({ agentId, reason: 'message', conversationId, note, coalesceKey, wokenBy });
   };
   if (hasLeftChat(services, conversationId, by)) {
     const note = `The call in which I rang along ended, as ${ringerName(services, by)} is gone. I call the person myself when it still matters.`;
-    for (const agentId of ring.also ?? []) tell(agentId, note);
+    for (const agentId of also) tell(agentId, note);
     return;
   }
-  const about = `my call about "${why.replaceAll('"', "'")}"`;
-  const what = declined
-    ? `The person declined ${about} on ${declined.name || 'a device'}.`
-    : `Nobody picked up ${about}.`;
-  tell(by, `${what} I write what I wanted in this chat, or call again later when it still matters.`);
+  for (const agentId of [by, ...also]) {
+    const wanted = reasons.find((one) => one.by === agentId);
+    const why = saidReason(wanted?.why);
+    const mine = why ? `my call about "${why.replaceAll('"', "'")}"` : 'my call';
+    const about = wanted ? mine : 'the call in which I rang along';
+    const what = declined
+      ? `The person declined ${about} on ${declined.name || 'a device'}.`
+      : `Nobody picked up ${about}.`;
+    tell(agentId, `${what} I write what I wanted in this chat, or call again later when it still matters.`);
+  }
 }
 
-/** The agent that rang opens the call. Gives its words. */
+/** Who rang without a word of what for says it now. */
+export function askRingers({ calls }: Services, callId: string, ring: CallRing): void {
+  const { hub, toAgents } = calls.live;
+  const call = hub.get(callId);
+  const openings = openingsOf(ring);
+  const text = 'They picked up, and I say now what I call for.';
+  for (const { by, behind = [] } of ringReasons(ring))
+    if (call && !openings.some((one) => one.by === by)) toAgents.speakUp(call, by, { text, whose: wordsFor(behind) });
+}
+
+/** The agents that rang open the call, who rang first before the others. Gives their words. */
 export function sayFirst(
   services: Services,
   { chatId, callId }: { chatId: string; callId: string },
-  { by, behind = [], say, why }: CallRing,
-): string {
-  const body = services.secrets.redact(say ?? why);
-  const name = ringerName(services, by);
-  const call = { id: callId, participant: `agent:${by}`, name, voice: 'talker' } as const;
-  const meta = { via: 'voice', call, ...(behind.length > 0 && { behind }) } as const;
-  const line = { conversationId: chatId, authorId: by, body, meta };
-  guarded(services.log, 'call opening line not stored', () => services.chats.send(line), { callId });
-  return body;
+  ring: CallRing,
+): { say: string; by: string }[] {
+  askRingers(services, callId, ring);
+  return openingsOf(ring).map(({ by, behind = [], say }) => {
+    const body = services.secrets.redact(say);
+    const name = ringerName(services, by);
+    const call = { id: callId, participant: `agent:${by}`, name, voice: 'talker' } as const;
+    const meta = { via: 'voice', call, ...(behind.length > 0 && { behind }) } as const;
+    const line = { conversationId: chatId, authorId: by, body, meta };
+    guarded(services.log, 'call opening line not stored', () => services.chats.send(line), { callId });
+    return { say: body, by };
+  });
 }

@@ -1,6 +1,6 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import { humanId, newId } from '../../../common/ids.ts';
-import type { CallRecord, CallRing, RingAlert } from '../../../common/records/call.ts';
+import type { CallRecord, CallRing, RingAlert, RingReason } from '../../../common/records/call.ts';
 import type { Message } from '../../../common/records/message.ts';
 import { brief } from '../../../common/text/cut-text.ts';
 import type { Services } from '../../services.ts';
@@ -18,6 +18,21 @@ export interface RingRequest extends Omit<RingWanted, 'devices' | 'alert'> {
   everyPhone?: boolean;
 }
 
+export type Ringer = Pick<RingWanted, 'agentId' | 'whose' | 'why' | 'say'>;
+
+export function ringReason(
+  { secrets }: Pick<Services, 'secrets'>,
+  { agentId, whose, why, say = '' }: Ringer,
+): RingReason {
+  const shown = (text: string, max: number) => brief(secrets.redact(text), max);
+  return dropUndefined({
+    by: agentId,
+    behind: colleaguesIn(whose),
+    why: shown(why, 200),
+    say: shown(say, 600) || undefined,
+  });
+}
+
 /** Begins the ring in its chat. */
 export function postRing(
   services: Services,
@@ -28,24 +43,22 @@ export function postRing(
     person = services.pcs.person(),
     whose,
     why,
-    say = '',
+    say,
     agents = [],
     devices,
     alert,
     urgent,
+    everyPhone,
   }: RingRequest,
 ): { record: CallRecord & { ring: CallRing }; row: Message } {
   const now = services.clock.now();
-  const shown = (text: string, max: number) => brief(services.secrets.redact(text), max);
   const ring: CallRing = dropUndefined({
-    by: agentId,
+    ...ringReason(services, { agentId, whose, why, say }),
     person: person === humanId ? undefined : person,
-    behind: colleaguesIn(whose),
-    why: shown(why, 200),
-    say: shown(say, 600) || undefined,
     until: now + ringMs,
     alert,
     devices: devices && [...devices],
+    whereUsed: everyPhone || undefined,
     urgent: urgent || undefined,
   });
   const name = ringerName(services, agentId);

@@ -13,6 +13,8 @@ import type { Services } from '../../services.ts';
 import type { CallSeat } from '../call-seat.ts';
 import { requireCallChat } from '../log/call-chat.ts';
 import { voiceTexts } from '../providers/voice-socket.ts';
+import { openingsOf } from '../ring/ring-reasons.ts';
+import { askRingers } from '../ring/rings.ts';
 import type { HeldVoice, VoiceLeg } from '../voices/held-voice.ts';
 import type { VoiceEvents } from '../voices/voice-engine.ts';
 
@@ -75,7 +77,11 @@ export class RealtimeSessions {
     try {
       const voice = await this.#openVoice(session, route, { seat, source, signal });
       const { ring } = joined?.taken?.record ?? {};
-      if (joined?.kind === 'answer' && ring) voice.tell(ring.say ?? ring.why);
+      const { hub } = this.services.calls.live;
+      if (joined?.kind === 'answer' && ring) {
+        hub.greet(hub.need(callId), openingsOf(ring));
+        askRingers(this.services, callId, ring);
+      }
       return { sessionId: session.id, callId, model: route.model, agentId: voice.plan.agentId };
     } catch (error) {
       const reason = session.endReason;
@@ -121,8 +127,14 @@ export class RealtimeSessions {
   close(id: string, device: string): void {
     if (!this.#sessions.has(id)) return;
     const session = this.#need(id, device);
-    session.end('Realtime voice ended.');
-    this.services.calls.log.end(session.place.callId, device);
+    const { callId } = session.place;
+    const { log } = this.services.calls;
+    try {
+      log.end(callId, device);
+    } finally {
+      // A call that is over ends its voice once that has the person's last words.
+      if (log.holder(callId) !== undefined || !session.isOpen) session.end('Realtime voice ended.');
+    }
   }
 
   stop(): void {

@@ -5,7 +5,9 @@ import { minuteMs } from '../../../common/time/durations.ts';
 import { callers, callMethod } from '../../../tests/support/call-method.ts';
 import { useFakeTimers } from '../../../tests/support/fake-timers.ts';
 import { settled } from '../../../tests/support/test-turns.ts';
+import { AgentStore } from '../../org/agents/agent-store.ts';
 import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
+import { ownersWords } from '../../visibility/whose-words.ts';
 import { joinNoteLine } from '../log/join-note.ts';
 import { sayFirst } from '../ring/rings.ts';
 import { spokenCall } from './talker.test-support.ts';
@@ -94,6 +96,19 @@ test.each(['idle', 'at work'])(
     expect([told.match(/Offer\?/g), told.match(/Paper\./g)]).toEqual([['Offer?'], ['Paper.']]);
   },
 );
+
+test('of two agents with one name, the voice speaks for the one who is meant, and passes work on to it', async () => {
+  const { hear, asked, atWork, theo } = await spokenCall(({ services, mara, ben, theo }) => {
+    new AgentStore(services.db).save({ ...services.agents.require(theo), name: 'Ben' });
+    return [mara, ben, theo];
+  });
+  await hear('Ask the Ben who writes the texts for the slogan.');
+  const question = await asked();
+  const names = question.system.stable.match(/Ben \([\d.]+\)/g);
+  expect(new Set(names)).toHaveLength(2);
+  await question.end(`<as name="Ben (${theo})">I look. <main now>Find the slogan.</main>`);
+  expect((await atWork(theo)).text).toContain('Find the slogan.');
+});
 
 test.each([
   ['still writes', 'At nine in the big room, as', undefined],
@@ -261,7 +276,7 @@ test.each(['alone', 'beside a colleague'])(
 test('an agent that knocks is let in by the work of the one whose voice asked', async () => {
   const { services, hear, asked, atWork, callId, mara, ben } = await spokenCall(({ mara, ben }) => [mara, ben]);
   const call = services.calls.live.hub.need(callId);
-  services.calls.live.hub.setRole(call, { agentId: ben, role: 'knocking', by: `agent:${ben}`, why: 'The door' });
+  services.calls.live.hub.knock(call, ben, { why: 'The door', whose: ownersWords });
   const knock = await asked();
   expect(knock.text).toMatch(/Ben knocks .*Once they say yes, I pass that on with <main now>/);
   await knock.end('Ben is at the door. Shall I let him in?');
@@ -422,7 +437,7 @@ test('what two devices of the person hear at once is said once', async () => {
 test('the free voice asks for an agent that knocks', async () => {
   const { services, callId, ben, asked, lines } = await spokenCall();
   const { hub } = services.calls.live;
-  hub.setRole(hub.need(callId), { agentId: ben, role: 'knocking', by: `agent:${ben}`, why: 'The door' });
+  hub.knock(hub.need(callId), ben, { why: 'The door', whose: ownersWords });
   const question = await asked();
   expect(question.text).toMatch(/Ben knocks at this call/);
   await question.end('Ben is at the door. Shall I let him in?');

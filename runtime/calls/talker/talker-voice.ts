@@ -200,7 +200,7 @@ export class TalkerVoice {
     if (isHere && leftToHolder(record).includes(line.id)) this.#take(record, line);
     else if (!pcs.isThisPc(to ?? record.pc)) return;
     // Whoever held it to its end may have ended it without this line.
-    else if (record.endedAt !== undefined || calls.log.holds(callId)) this.#answer(callId, line);
+    else if (record.endedAt !== undefined || calls.log.holds(callId)) this.#answer(record, line);
     // After a kill it is not known yet who goes on with the call. Its end here sees to the line.
     else if (!isHere) calls.log.leaveToHolder(line.conversationId, callId, [line.id]);
   }
@@ -221,14 +221,14 @@ export class TalkerVoice {
     if (this.#taken.has(key)) return;
     this.#taken.set(key, record.id);
     keepNewest(this.#taken, takenKept);
-    this.#answer(record.id, line);
+    this.#answer(record, line);
   }
 
   /** The last words may come when the call has ended. */
-  #answer(callId: string, line: Message): void {
-    if (this.serves(callId)) this.heard(line);
+  #answer(record: CallRecord, line: Message): void {
+    if (this.serves(record.id)) this.heard(line);
     // The call has done as they said.
-    else if (!this.services.calls.live.hub.isCommand(line.body)) letWorkAnswer(this.services, line);
+    else if (!this.services.calls.live.hub.isCommand(line.body, record)) letWorkAnswer(this.services, line);
   }
 }
 

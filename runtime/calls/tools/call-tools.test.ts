@@ -85,6 +85,30 @@ test('beside another ring an agent rings along or waits, and in a call it knocks
   expect(await use(theo, 'call.leave', { to: 'out' })).toEqual({ ok: true, role: 'out' });
 });
 
+test('who knocks at a call says what for once it is let in, and else hears that nobody has heard it', async () => {
+  const { use, mara, ben, ida, theo, chat, services, takeWakes, talk, calls } = await toolCompany();
+  const callId = talk(chat([mara]));
+  services.chats.setMembers(calls.running()[0]!.conversationId, { add: [ben] }, humanId);
+  const { hub } = services.calls.live;
+  for (const [agentId, why] of [
+    [ben, 'The roof'],
+    [ida, 'The "van"'],
+    [theo, 'The door'],
+  ] as const)
+    expect(await use(agentId, 'chat.call', { to: 'human', why })).toMatchObject({ state: 'knocked' });
+  hub.setRole(hub.need(callId), { agentId: theo, role: 'in', by: 'person' });
+  hub.setRole(hub.need(callId), { agentId: ida, role: 'out', by: 'person' });
+  await vi.waitFor(() =>
+    expect(takeWakes(theo)).toMatchObject([{ note: expect.stringContaining('knocked for: The door') }]),
+  );
+  expect(takeWakes(ida)).toMatchObject([
+    { note: expect.stringMatching(/^I knocked .* about "The 'van'", and did not/) },
+  ]);
+  expect(takeWakes(ben)).toEqual([]);
+  calls.end(callId);
+  expect(takeWakes(ben)).toMatchObject([{ note: expect.stringContaining('about "The roof", and did not') }]);
+});
+
 test('an agent in a call speaks into it, asks others in and steps back', async () => {
   const { use, mara, ben, ida, theo, ann, chat, services, talk } = await toolCompany();
   const [group, other] = [chat([mara, ben, theo]), chat([ida])];

@@ -84,11 +84,11 @@ export const inviteTool = defineTool({
   },
 });
 
-function knock({ services, agent }: ToolContext, call: LiveCall, why: string, result: CallInvited) {
+function knock({ services, agent, runId }: ToolContext, call: LiveCall, why: string, result: CallInvited) {
   const by = `agent:${agent.id}`;
   const reason = whyNotInCall(services, call.state.conversationId, agent.id, { by, purpose: 'knocking' });
   if (reason) throwBadRequest(`I cannot come into this call: ${reason}. I write in the chat instead.`);
-  services.calls.live.hub.setRole(call, { agentId: agent.id, role: 'knocking', by, why });
+  services.calls.live.hub.knock(call, agent.id, { why, whose: wordsOfTurn(services, runId) });
   const note =
     'I knock: the person sees my name and why, and my voice asks them. When they let me in, the call reaches me as my live call section.';
   return { ...result, knocked: [agent.name], note };

@@ -93,8 +93,7 @@ test('an agent that knocks is asked for aloud, unless it was answered before', a
   const { call, service, services, relay, ida, ben, pc } = await liveCall();
   const { hub } = services.calls.live;
   const told = () => JSON.stringify(service.calls[0]?.messages);
-  const knock = (agentId: string, why: string) =>
-    hub.setRole(call, { agentId, role: 'knocking', by: `agent:${agentId}`, why });
+  const knock = (agentId: string, why: string) => hub.knock(call, agentId, { why, whose: ownersWords });
   relay(turn('assistant', 'created'), says('The van comes at nine.'));
   knock(ben, 'The door');
   hub.setRole(call, { agentId: ben, role: 'in', by: 'person' });
@@ -106,7 +105,7 @@ test('an agent that knocks is asked for aloud, unless it was answered before', a
   expect(told()).not.toContain('The door');
 
   // The voice lets in whoever reads the chat. Others would read it from then on, which takes the person's press.
-  hub.setRole(call, { agentId: ben, role: 'knocking', by: `agent:${ben}`, why: 'The door' });
+  hub.knock(call, ben, { why: 'The door', whose: ownersWords });
   const voice = services.calls.voices.main(pc.callId)?.listeners.find(({ toolCall }) => toolCall);
   const letIn = (agent: string) => voice?.toolCall?.('bring_in', { agent });
   expect([await letIn('Ben'), await letIn('Ida')]).toEqual([
@@ -146,6 +145,13 @@ test('"Stop" stops a call with a live voice also when the owner says it to anoth
   const meta = { call: { id: pc.callId, participant: 'device:pc', name: 'Laptop', relay: true } } as const;
   for (const text of ['Book the room.', 'Stop!']) say(chatId, text, { silent: true, meta });
   expect([call.lines.map(({ text }) => text), call.isSilenced]).toEqual([['Book the room.', 'Stop!'], true]);
+});
+
+test('"Go on", said to another device, answers an agent while no work is stopped', async () => {
+  const { say, chatId, pc, services, mara } = await liveCall();
+  const meta = { call: { id: pc.callId, participant: 'device:pc', name: 'Laptop', relay: true } } as const;
+  say(chatId, 'Go on.', { silent: true, meta });
+  expect(services.wakes.list(mara)[0]).toMatchObject({ reason: 'message', conversationId: chatId });
 });
 
 test('an answer that begins late is not taken for what another agent had to say meanwhile', async () => {
@@ -221,6 +227,22 @@ test('of the voices that can run the first that connects speaks, and else the fr
   service.refuses = undefined;
   await pc.offer();
   expect([voices.usesTalker(pc.callId), talker.in(pc.callId) !== undefined]).toEqual([false, false]);
+});
+
+test.each<[string, 'auto' | 'gpt-live', boolean, string[]]>([
+  ['the plan waits', 'auto', true, ["ChatGPT Live didn't connect: cooling until 10:00 – using GPT-Live."]],
+  ['there is no plan', 'auto', false, []],
+  ['the person picked the paid one', 'gpt-live', true, []],
+])('a voice that speaks in place of another says so: %s', async (_, engine, hasPlan, notes) => {
+  const { lineVoice, dial, services, lines } = await voicedCompany();
+  services.settings.update({ voice: { engine }, profile: { timezone: 'UTC' } });
+  if (hasPlan) await lineVoice('plan');
+  await lineVoice('key');
+  const plan = services.accounts.get('plan');
+  if (plan) services.accounts.save({ ...plan, coolingUntil: services.clock.now() + hourMs });
+  const pc = await dial('pc');
+  for (let time = 0; time < 2; time++) expect(await pc.offer()).toMatchObject({ engine: 'gpt-live' });
+  expect(lines()).toEqual(notes);
 });
 
 test('a plan whose login has expired is renewed by its coding agent, and speaks', async () => {

@@ -25,7 +25,7 @@ import { HeldVoices } from './held-voices.ts';
 import { VoiceEnds } from './voice-ends.ts';
 import type { VoiceEvents } from './voice-engine.ts';
 import { voiceEngineFor } from './voice-engine-for.ts';
-import { noteInCall, otherVoiceNote } from './voice-failures.ts';
+import { type MissedVoice, noteInCall, otherVoiceNote } from './voice-failures.ts';
 import { anyDevice, VoiceOpener } from './voice-opener.ts';
 import type { Opening } from './voice-plan.ts';
 
@@ -129,10 +129,10 @@ export class VoiceHub {
     const able = ownOf ? lines.filter(({ offer }) => mayHaveOwn && offer.paid === 'plan') : lines;
     const { opened, missed, error } = await this.#opener.openFirst(able, { ...call, leg, ownOf }, sdp);
     if (opened) {
-      const engine = opened.voice.plan.candidate.offer.id;
-      if (!ownOf) this.#speaks(opened.voice);
-      if (missed) noteInCall(this.services, call, otherVoiceNote(missed.engine, missed.why, engine));
-      return { sdp: opened.answer, engine };
+      const { offer } = opened.voice.plan.candidate;
+      if (ownOf && missed) noteInCall(this.services, call, otherVoiceNote(missed.engine, missed.why, offer.id));
+      if (!ownOf) this.#speaks(opened.voice, missed);
+      return { sdp: opened.answer, engine: offer.id };
     }
     if (!ownOf) this.#ends.missed(call, missed);
     if (error instanceof OstrelError) throw error;
@@ -227,10 +227,24 @@ export class VoiceHub {
     return this.services.calls.live.hub.get(callId)?.state.conversationId ?? '';
   }
 
-  #speaks(voice: HeldVoice): void {
-    this.#free.delete(voice.plan.callId);
+  /** `missed`: one that should speak instead, and did not connect. */
+  #speaks(voice: HeldVoice, missed?: MissedVoice): void {
+    const { chatId, callId, candidate } = voice.plan;
+    this.#free.delete(callId);
     this.#watch.talk(voice);
-    this.#tellOthers(voice.plan.callId);
+    this.#tellOthers(callId);
+    const instead = missed ?? this.#passedOver(voice);
+    const note = instead && otherVoiceNote(instead.engine, instead.why, candidate.offer.id);
+    // A voice that was passed over is passed over again when the device connects anew.
+    const isKnown = !missed && this.services.calls.log.record(chatId, callId)?.lines.some(({ text }) => text === note);
+    if (note && !isKnown) noteInCall(this.services, voice.plan, note);
+  }
+
+  /** Another voice should speak, and cannot: this one may cost money by the minute, as the other does not. */
+  #passedOver({ plan: { callId } }: HeldVoice): MissedVoice | undefined {
+    const { engines, expected } = offeredVoices(this.candidates(callId), pickedVoice(this.services));
+    const wanted = engines.find(({ id }) => id === expected);
+    return wanted && !wanted.available ? { engine: wanted.id, why: wanted.why } : undefined;
   }
 
   /** People at other PCs hear the agents by it, or read them aloud themselves. */
@@ -295,9 +309,11 @@ class VoiceWatch {
   talk(voice: HeldVoice): void {
     // The call may have ended as it opened.
     if (voice.isClosed) return;
+    const { calls } = this.services;
     const { callId, candidate } = voice.plan;
     const watch = this.#idle.watch({
       paidSince: candidate.offer.paid === 'api' ? this.#paidSince(callId) : undefined,
+      isSpeaking: () => calls.live.hub.get(callId)?.speakingOrder.speaking !== undefined,
       say: (text) => voice.tell(text),
       end: (text) => this.needs.ends.hangUp(voice, text),
     });

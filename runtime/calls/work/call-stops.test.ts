@@ -1,7 +1,9 @@
 import { expect, test, vi } from 'vitest';
-import { withExplanation } from '../../../common/calls/record-changes.ts';
+import { withExplanation, withStop, withStopLeft } from '../../../common/calls/record-changes.ts';
+import { minuteMs } from '../../../common/time/durations.ts';
 import { settled } from '../../../tests/support/test-turns.ts';
 import { callWakeKey } from '../../org/delivery/wake-keys.ts';
+import { wayBackKey } from '../../turns/ways-back.ts';
 import { ownersWords, wordsFor } from '../../visibility/whose-words.ts';
 import { spokenCall } from '../talker/talker.test-support.ts';
 import { workingCall } from './call-work.test-support.ts';
@@ -101,6 +103,66 @@ test('what had failed before a stop goes on with the rest, in one turn', async (
   expect(stops.resume(call, 'button')).toEqual([ben]);
   expect((await next()).text).toMatch(/Find a room.*My last turn failed.*let me go on/s);
   expect(services.wakes.waiting([ben])).toEqual([]);
+});
+
+/** Ben's turn has failed, and he would go on by himself in a minute. */
+async function triedCall() {
+  const working = await workingCall();
+  const { say, chat, next, stops, call, ben } = working;
+  const chatId = chat([ben]);
+  say(chatId, 'Mail the offer');
+  await (await next()).end({ stop: 'error', error: { code: 'internal', message: 'The model failed.' } });
+  return {
+    ...working,
+    chatId,
+    async stop() {
+      const { stopped, ended } = stops.stop(call, 'word', ownersWords);
+      await ended;
+      expect(stopped).toEqual([ben]);
+    },
+  };
+}
+
+test.each([
+  ['nothing', false],
+  ['something', true],
+])('what an agent would take up again by itself stays stopped, while it works on %s else', async (_, isAtWork) => {
+  const { say, chat, ben, next, stop, hangUp, services, attempts, stops, call, chatId } = await triedCall();
+  if (isAtWork) {
+    say(chat([ben]), 'Write a poem');
+    await next();
+  }
+  await stop();
+  await hangUp();
+  expect([attempts, services.wakes.waiting([ben])]).toEqual([[], []]);
+
+  // The call's record may still change, as with its summary. By then he has begun something new there.
+  services.clock.advance(1);
+  const later = { dueAt: services.clock.now() + minuteMs, coalesceKey: wayBackKey('continue', chatId) };
+  services.wakes.wake({ agentId: ben, reason: 'manual', conversationId: chatId, wokenBy: ownersWords, ...later });
+  stops.holds.follow(call.record);
+  expect(services.wakes.waiting([ben])).toHaveLength(1);
+});
+
+test('where another PC has stopped an agent, nothing that it would take up again goes on here', async () => {
+  const { call, chatId: conversationId, ben, stops, services } = await triedCall();
+  const work = [{ agentId: ben, conversationId, ran: true, parts: [], doing: '', wokenBy: [] }];
+  const record = withStop(call.record, { at: services.clock.now(), by: 'word', work, explained: 0 });
+  stops.holds.follow(record);
+  expect(services.wakes.waiting([ben])).toHaveLength(1);
+  stops.holds.follow(withStopLeft(record));
+  expect(services.wakes.waiting([ben])).toEqual([]);
+});
+
+test('what an agent would have taken up again by itself goes on in one turn, once the person lets it', async () => {
+  const { stop, stops, call, ben, next, services, attempts } = await triedCall();
+  await stop();
+  expect(stops.resume(call, 'button')).toEqual([ben]);
+  const { text, end } = await next();
+  expect(text).toMatch(/My last turn failed.*stopped me at/s);
+  await end('Done. <idle/>');
+  await settled();
+  expect([attempts, services.wakes.waiting([ben])]).toEqual([[], []]);
 });
 
 test.each([

@@ -14,11 +14,14 @@ import { hourMs, minuteMs } from '../../../common/time/durations.ts';
 import type { Timers } from '../../../common/time/timers.ts';
 import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import { dropOrders, isOrderWaiting, waitingOrders } from '../../org/delivery/call-orders.ts';
-import { callWakeKey } from '../../org/delivery/wake-keys.ts';
+import { callOfWake, callWakeKey } from '../../org/delivery/wake-keys.ts';
+import { chatsOfTask } from '../../org/task-rooms/task-room.ts';
 import type { Services } from '../../services.ts';
+import type { Wake } from '../../tasks/wakes/wake.ts';
 import { workEverywhere } from '../../turns/agent-activity.ts';
 import { wordsOfTurn } from '../../turns/input/words-of.ts';
 import { stopChatWork } from '../../turns/stop-chat-work.ts';
+import { wasBegun } from '../../turns/ways-back.ts';
 import { colleagueReadsFrom } from '../../visibility/chat-access.ts';
 import { nameHere } from '../../visibility/member-names.ts';
 import {
@@ -30,6 +33,7 @@ import {
   storedWords,
   type WhoseWords,
 } from '../../visibility/whose-words.ts';
+import { endBegunWork } from '../../work-stop/end-stopped-work.ts';
 import { wasThere } from '../hub/attendance.ts';
 import type { CallRow } from '../log/call-rows.ts';
 import { handedOver } from '../words/handed-over.ts';
@@ -82,7 +86,8 @@ export class CallStops {
     needs.calls.silence(call);
     const running = this.#running(call, whose);
     const waiting = this.#waiting(call, whose);
-    if (running.length === 0 && waiting.length === 0) return { stopped: [], ended: Promise.resolve() };
+    const begun = this.#begun(call, whose);
+    if (running.length + waiting.length + begun.length === 0) return { stopped: [], ended: Promise.resolve() };
 
     const before = stoppedNow(call);
     const work = new Map(before?.work.map((one) => [one.agentId, one]));
@@ -98,6 +103,20 @@ export class CallStops {
       );
       const wokenBy = lastingWords(joinedWords(first, ...more));
       if (!work.has(agentId)) work.set(agentId, { agentId, ...nothingYet, wokenBy });
+    }
+    for (const { agentId, chatId, wake } of begun) {
+      const wokenBy = lastingWords(storedWords(wake.wokenBy) ?? nobodysWords);
+      const nothingElse = {
+        agentId,
+        conversationId: chatId,
+        taskId: wake.taskId,
+        ran: true,
+        parts: [],
+        doing: '',
+        wokenBy,
+      };
+      const known: CallStoppedWork = work.get(agentId) ?? nothingElse;
+      work.set(agentId, { ...known, begun: [...new Set([...(known.begun ?? []), chatId])] });
     }
     const stop = { ...before, at: services.clock.now(), by, work: [...work.values()], explained: 0 };
     call.write((record) => withStop(record, stop));
@@ -212,6 +231,12 @@ export class CallStops {
     return ids.filter((agentId) => isOrderWaiting(this.services, agentId, call.state));
   }
 
+  /** What they would take up again by themselves in a while. No turn shows of it. */
+  #begun(call: CallAtWork, whose: WhoseWords): BegunWork[] {
+    const own = call.withRole('in').flatMap(({ agentId }) => begunWork(this.services, agentId));
+    return own.filter(({ chatId, wake }) => callOfWake(wake.coalesceKey)?.id !== call.id && this.#may(whose, chatId));
+  }
+
   /** The work stays stopped. */
   #giveUp(call: CallAtWork, text: string): string[] {
     const stop = stoppedNow(call);
@@ -316,6 +341,19 @@ function wordsOfWork({ wokenBy }: CallStoppedWork): WhoseWords {
   return storedWords(wokenBy) ?? nobodysWords;
 }
 
+interface BegunWork {
+  agentId: string;
+  chatId: string;
+  wake: Wake;
+}
+
+function begunWork(services: Services, agentId: string): BegunWork[] {
+  return services.wakes.waiting([agentId]).flatMap((wake) => {
+    const chatId = wake.conversationId ?? chatsOfTask(services, wake.taskId ?? '')[0];
+    return chatId !== undefined && wasBegun(wake) ? { agentId, chatId, wake } : [];
+  });
+}
+
 /** Ends once the turn has. */
 async function stopTurn(services: Services, turn: LiveActivity, by: string): Promise<void> {
   const chatId = chatOfTurn(turn);
@@ -323,10 +361,17 @@ async function stopTurn(services: Services, turn: LiveActivity, by: string): Pro
   else await services.turns.cancelRun(turn.runId, { by, at: services.clock.now(), kind: 'turn' });
 }
 
+type Held = Pick<CallStoppedWork, 'agentId' | 'conversationId' | 'begun'>;
+
+/** The PC that stopped it may not have known what waits here, in the chat where the agent was at work. */
+function begunIn(services: Services, { agentId, conversationId, begun = [] }: Held): BegunWork[] {
+  return begunWork(services, agentId).filter(({ chatId }) => chatId === conversationId || begun.includes(chatId));
+}
+
 /** While a call's record says that work is stopped, its agents begin nothing: on the PC where they work, whoever holds the call. */
 class StopHolds {
   /** By call. */
-  readonly #held = new Map<string, string[]>();
+  readonly #held = new Map<string, Held[]>();
   readonly #unfollow: (() => void)[];
 
   constructor(private readonly services: Services) {
@@ -346,19 +391,29 @@ class StopHolds {
     const key = `call-stop:${id}`;
     // What the call gave somebody here may be known to no other PC.
     const given = stop ? agents.list().filter((agent) => waitingOrders(this.services, agent.id, id).length > 0) : [];
-    const agentIds = [
-      ...new Set([...(stop?.work ?? []).map(({ agentId }) => agentId), ...given.map((agent) => agent.id)]),
-    ];
+    const { work = [] } = stop ?? {};
+    const others = given.filter((agent) => !work.some(({ agentId }) => agentId === agent.id));
+    const stopped = [...work, ...others.map((agent): Held => ({ agentId: agent.id }))];
     const leftMs = stop && !stop.left ? stop.at + workStopHoldMs + minuteMs - clock.now() : 0;
     if (leftMs > 0) {
-      this.#held.set(id, agentIds);
-      for (const agentId of agentIds) dispatcher.hold(agentId, key, leftMs);
+      this.#held.set(id, stopped);
+      for (const { agentId } of stopped) dispatcher.hold(agentId, key, leftMs);
       return;
     }
-    if (stop?.left) for (const agentId of agentIds) dropOrders(this.services, agentId, id);
-    for (const agentId of this.#held.get(id) ?? []) {
+    if (stop?.left)
+      for (const one of stopped) {
+        dropOrders(this.services, one.agentId, id);
+        // The record is heard of again later, when the agent may have begun something else there.
+        const chats = begunIn(this.services, one).flatMap(({ chatId, wake }) =>
+          wake.createdAt <= stop.at ? chatId : [],
+        );
+        for (const chatId of new Set(chats)) endBegunWork(this.services, { agentId: one.agentId, chatId });
+      }
+    for (const one of this.#held.get(id) ?? []) {
+      const { agentId } = one;
+      const begun = begunIn(this.services, one).map(({ wake }) => wake);
       // What had failed and waits to be tried again goes on with the rest, in one turn: else it would be done twice.
-      for (const wake of waitingOrders(this.services, agentId, id))
+      for (const wake of [...waitingOrders(this.services, agentId, id), ...begun])
         wakes.wake({ ...wake, note: undefined, dueAt: undefined });
       dispatcher.release(agentId, key);
     }

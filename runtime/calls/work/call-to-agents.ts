@@ -106,6 +106,15 @@ export class CallToAgents {
     });
   }
 
+  /** The person is there now for what the agent came to say. */
+  speakUp(call: CallAtWork, agentId: string, { text: given, whose }: { text: string; whose: WhoseWords }): void {
+    const text = handedOver(this.services.secrets.redact(given));
+    const voiceRead = { text, mode: 'next' } as const;
+    this.#deliveries.deliver(call, (id) =>
+      id === agentId ? { mode: 'next', voiceRead, whose, asked: [] } : { mode: 'next' },
+    );
+  }
+
   /** The voice hands work to its agent, for those who speak to it. False when the call is not live here. */
   voiceRead(callId: string, agentId: string, { text: given, mode, whose, asked: known }: VoiceRead): boolean {
     const { calls, resume } = this.needs;

@@ -6,8 +6,8 @@ import type { SettingsPatch } from '../../../common/settings/settings.ts';
 import { hourMs } from '../../../common/time/durations.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
 import { anAccount } from '../accounts/account.test-support.ts';
-import { voiceCandidates } from './voice-candidates.ts';
-import { autoVoice } from './voice-offers.ts';
+import { pickedVoice, voiceCandidates } from './voice-candidates.ts';
+import { autoVoice, offeredVoices } from './voice-offers.ts';
 
 const off = 'realtime voice is off (pick its account for Voice conversation in Settings › Models)';
 const otherOne = 'the Voice use routes to the other one';
@@ -48,6 +48,7 @@ async function offers({ accounts = [], voice, routing, listed = [], open = [] }:
   const candidates = voiceCandidates(services, open);
   return {
     auto: autoVoice(candidates),
+    expected: offeredVoices(candidates, pickedVoice(services)).expected,
     offers: Object.fromEntries(
       candidates.map(({ offer, account }) => [offer.id, offer.why ?? [account?.id, offer.model]]),
     ),
@@ -121,10 +122,38 @@ test.each<[string, Company, object, string?]>([
     { accounts: [{ ...plan, coolingUntil: Date.UTC(2026, 2, 2, 9) + hourMs }] },
     { 'codex-live': expect.stringMatching(/^cooling until \d\d:00$/) },
   ],
+  [
+    'accounts that are there and cannot run',
+    {
+      accounts: [
+        { ...plan, label: 'Plus', state: 'needs_login' },
+        { ...openAi, label: 'Key', state: 'needs_login' },
+        { ...google, label: 'Gem', enabled: false },
+      ],
+    },
+    {
+      'codex-live': 'sign in to Plus again in Settings › Models',
+      'gpt-live': 'the key of Key was refused',
+      'gpt-realtime': 'the key of Key was refused',
+      'gemini-live': 'Gem is switched off in Settings › Models',
+    },
+    'talker',
+  ],
   ['a voice that was chosen', { accounts: [openAi], voice: { engine: 'gpt-realtime' } }, {}, 'gpt-realtime'],
   ['a chosen voice that cannot run', { accounts: [openAi], voice: { engine: 'gemini-live' } }, {}, 'gpt-live'],
 ])('%s', async (_, company, expected, auto) => {
   const found = await offers(company);
   expect(found.offers).toMatchObject({ ...expected, talker: [undefined, 'talker'] });
   if (auto) expect(found.auto).toBe(auto);
+});
+
+test.each<[string, Company, string | undefined]>([
+  ['nothing', {}, undefined],
+  ['a key', { accounts: [google] }, 'gemini-live'],
+  ['a key that was refused', { accounts: [{ ...google, state: 'needs_login' }] }, 'gemini-live'],
+  ['a key that is switched off', { accounts: [{ ...google, enabled: false }] }, undefined],
+  ['a picked voice that cannot run', { accounts: [openAi], voice: { engine: 'gemini-live' } }, 'gemini-live'],
+  ['the free one, picked', { accounts: [openAi], voice: { engine: 'talker' } }, undefined],
+])('a call misses the live voice that should speak: with %s', async (_, company, expected) => {
+  expect((await offers(company)).expected).toBe(expected);
 });

@@ -1,6 +1,7 @@
 import { attempt } from '../../../common/attempt.ts';
 import { accountReady, coolingState } from '../../../common/models/accounts/blocked.ts';
 import { allowedAccounts, isPaidUseOffError } from '../../../common/models/accounts/paid-use.ts';
+import { socketVoiceOf } from '../../../common/models/realtime-voices.ts';
 import { pinnedRouting } from '../../../common/models/routing-choice.ts';
 import { type Account, hasKey } from '../../../common/records/account.ts';
 import {
@@ -24,9 +25,7 @@ const voicesOfLogin = 2;
 
 /** Every voice, with why it cannot run now beside those that are open. The first available one is taken. */
 export function voiceCandidates(services: OfferServices, open: OpenVoices): VoiceCandidate[] {
-  const accounts = (attempt(() => services.accounts.list()) ?? [])
-    .filter(accountReady)
-    .sort((a, b) => a.priority - b.priority);
+  const accounts = (attempt(() => services.accounts.list()) ?? []).sort((a, b) => a.priority - b.priority);
   const route = realtimeRoute(services);
   const pick = pickedVoice(services, route);
   const offers = Object.values({
@@ -64,12 +63,13 @@ function planVoice(services: OfferServices, accounts: readonly Account[], open: 
   };
   const openOn = ({ id }: Account) =>
     open.filter(({ offer, account }) => offer.id === 'codex-live' && account?.id === id);
-  const logins = accounts.filter((one) => one.provider === 'codex' && one.planVoice === true && !!one.home);
+  const known = accounts.filter((one) => one.provider === 'codex' && one.planVoice === true && !!one.home);
+  const logins = known.filter(accountReady);
   const free = logins.filter((login) => held(login) === undefined);
   const chosen = free.find((login) => openOn(login).length < voicesOfLogin);
   const [first] = logins;
   const why = !first
-    ? 'turn on "Live voice with my ChatGPT plan" on your ChatGPT account'
+    ? (whyNotReady(known) ?? 'turn on "Live voice with my ChatGPT plan" on your ChatGPT account')
     : free.length > 0
       ? `${voicesOfLogin} calls already run on this login`
       : held(first);
@@ -77,18 +77,18 @@ function planVoice(services: OfferServices, accounts: readonly Account[], open: 
   const model = 'gpt-live-1.1-codex';
   const label = `${voiceEngineLabels[id]} · your plan`;
   const offer: VoiceOffer = { id, model, label, paid: 'plan', unofficial: true, available: chosen !== undefined };
-  if (!chosen) Object.assign(offer, { why }, !first && { off: true });
-  const account = chosen ?? first;
+  if (!chosen) Object.assign(offer, { why }, !known.some(isOn) && { off: true });
+  const account = chosen ?? first ?? known.find(isOn);
   return { ...(account && { account }), offer };
 }
 
 function keyVoice({ settings, clock }: OfferServices, accounts: readonly Account[]): VoiceCandidate {
-  const isKey = (account: Account) => account.provider === 'openai' && hasKey(account);
-  const keys = accounts.filter(isKey);
+  const known = accounts.filter((account) => account.provider === 'openai' && hasKey(account));
+  const keys = known.filter(accountReady);
   const [billable] = allowedAccounts(settings, keys, clock.now());
-  const missing = keys.length > 0 ? 'paid use is off' : 'needs an OpenAI API key';
+  const missing = keys.length > 0 ? 'paid use is off' : (whyNotReady(known) ?? 'needs an OpenAI API key');
   const why = isRealtimeOff(settings) ? realtimeOffText : billable ? undefined : missing;
-  return apiCandidate('gpt-live', 'gpt-live-1.1', billable ?? keys[0], why);
+  return apiCandidate('gpt-live', 'gpt-live-1.1', billable ?? keys[0] ?? known.find(isOn), why);
 }
 
 function socketVoice(
@@ -100,20 +100,32 @@ function socketVoice(
 ): VoiceCandidate {
   const off = isRealtimeOff(services.settings) ? realtimeOffText : undefined;
   if (route?.engine === id) return apiCandidate(id, route.model, off ? undefined : route.account, off);
-  return apiCandidate(id, model, undefined, off ?? whyNoRoute(services, accounts, route, id));
+  const known = accounts.filter((account) => hasKey(account) && socketVoiceOf(account.provider)?.engine === id);
+  if (known.some((account) => accountReady(account) && socketEngineOf(account)))
+    return apiCandidate(id, model, undefined, off ?? whyNoRoute(services, route));
+  return apiCandidate(id, model, known.find(isOn), off ?? whyNotReady(known) ?? neededKeys[id]);
 }
 
 const neededKeys = { 'gpt-realtime': 'needs an OpenAI API key', 'gemini-live': 'needs a Google API key' } as const;
 
-function whyNoRoute(
-  services: OfferServices,
-  accounts: readonly Account[],
-  route: RealtimeRoute | undefined,
-  id: RealtimeRoute['engine'],
-): string {
-  if (!accounts.some((account) => socketEngineOf(account) === id)) return neededKeys[id];
+function whyNoRoute(services: OfferServices, route: RealtimeRoute | undefined): string {
   if (route) return 'the Voice use routes to the other one';
   return isPaidUseOffError(realtimeRouteError(services)) ? 'paid use is off' : 'the Voice use routes elsewhere';
+}
+
+/** A voice whose account the person has switched off is not missed. */
+function isOn({ enabled }: Account): boolean {
+  return enabled;
+}
+
+/** One of them is there, and cannot run: whoever reads so should not look for another one. */
+function whyNotReady(known: readonly Account[]): string | undefined {
+  const first = known.find(isOn) ?? known[0];
+  if (!first) return undefined;
+  const { label, enabled, auth, state } = first;
+  if (!enabled) return `${label} is switched off in Settings › Models`;
+  if (state !== 'needs_login') return `${label} does not answer now`;
+  return auth === 'cli' ? `sign in to ${label} again in Settings › Models` : `the key of ${label} was refused`;
 }
 
 function freeVoice(): VoiceCandidate {

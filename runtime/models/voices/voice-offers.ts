@@ -38,7 +38,7 @@ export function autoVoice(candidates: readonly VoiceCandidate[]): VoiceEngineId 
 export interface OfferedVoices {
   engines: VoiceOffer[];
   auto: VoiceEngineId;
-  /** The voice for which a device can already make a line ready. */
+  /** The live voice that should speak: the picked one, or else the first that has an account. It may not be able to now. */
   expected?: VoiceEngineId;
 }
 
@@ -46,11 +46,13 @@ export function offeredVoices(
   candidates: readonly VoiceCandidate[],
   pick: VoiceEngineId | 'auto' = 'auto',
 ): OfferedVoices {
-  const auto = autoVoice(candidates);
-  const isLine = (id: VoiceEngineId) => voiceTraits[id].transport === 'webrtc';
-  const likely = [auto, ...candidates.flatMap(({ offer }) => (offer.off ? [] : offer.id))].find(isLine);
-  const expected = pick === 'auto' ? likely : isLine(pick) ? pick : undefined;
-  return { engines: candidates.map(({ offer }) => offer), auto, ...(expected && { expected }) };
+  const likely = candidates.find(({ account, offer }) => offer.available || (account && !offer.off));
+  const expected = pick === 'auto' ? likely?.offer.id : pick;
+  return {
+    engines: candidates.map(({ offer }) => offer),
+    auto: autoVoice(candidates),
+    ...(expected && expected !== 'talker' && { expected }),
+  };
 }
 
 export function voiceChoice(candidates: readonly VoiceCandidate[], wished?: VoiceEngineId): StartedCall['voice'] {

@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, rmdirSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import { testServices } from '../../../tests/support/test-services.ts';
@@ -102,6 +102,14 @@ test('a mistake in its file leaves a mode as it was, also after a restart, and l
   const told = () =>
     openFileProblems.list().filter(({ label }) => ['modes/audit.md', 'modes/Fresh.md'].includes(label));
   expect(told()).toHaveLength(2);
+
+  // A full disk, or an end of the app in the middle.
+  const blocked = `${file}.${process.pid}.tmp`;
+  mkdirSync(blocked);
+  expect(() => modes.save({ key: 'audit', name: 'Auditing' })).toThrow();
+  rmdirSync(blocked);
+  modes.invalidate();
+  expect(modes.get('audit').tools).toEqual(['chat.*']);
 
   modes.save({ key: 'audit', name: 'Auditing' });
   expect(readFileSync(join(paths.data, 'modes', 'audit.rejected.md'), 'utf8')).toBe(edit);

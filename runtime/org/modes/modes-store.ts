@@ -14,7 +14,7 @@ import { dataEntries } from '../../storage/data-entries.ts';
 import type { DataPaths } from '../../storage/data-paths.ts';
 import { lastGood } from '../../storage/text-files/last-good.ts';
 import { OpenFile } from '../../storage/text-files/open-file.ts';
-import { isRejectedFile, moveAside } from '../../storage/text-files/rejected-file.ts';
+import { isRejectedFile } from '../../storage/text-files/rejected-file.ts';
 import { keepValues } from '../../tools/pipeline/keep-values.ts';
 import { checkMode, type ModeInput, readModeFileKey } from './check-mode.ts';
 import { modeFileText, shippedMode, userMode } from './mode-file.ts';
@@ -113,9 +113,10 @@ export class ModesStore {
     const text = modeFileText({ ...checked, instructions });
     // Nothing is written that the next start would skip.
     userMode(key, text);
-    const { path = join(this.#userFolder, `${key}.md`), problem } = userFiles.get(key) ?? {};
-    if (problem) moveAside(path);
-    this.#copyOf(path).write(text);
+    const { path = join(this.#userFolder, `${key}.md`) } = userFiles.get(key) ?? {};
+    const copy = this.#copyOf(path);
+    copy.keepUnusable();
+    copy.write(text);
 
     const mode = this.#reload().modes.get(key);
     if (mode?.source !== 'user') throw new OstrelError('internal', 'The mode was written but could not be read back.');

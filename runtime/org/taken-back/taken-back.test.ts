@@ -26,13 +26,17 @@ async function bookingCompany() {
 }
 
 /** Ben has asked in his 1:1 whether to book, and the owner has said yes. */
-async function benMayBook(answerIn: 'button' | 'words') {
+async function benMayBook(
+  answerIn: 'button' | 'words',
+  before?: (todoId: string, company: Awaited<ReturnType<typeof bookingCompany>>) => unknown,
+) {
   const company = await bookingCompany();
   const { services, tasks, chat, say, next, ben } = company;
   const room = chat([ben]);
   const ask = '```ui\n{"type":"approve","title":"Book the train?","todo":true}\n```';
   ingestBlockTodos(services, say(room, ask, { authorId: ben, deliver: false }));
   const [todo] = tasks.todos();
+  before?.(todo!.id, company);
   if (answerIn === 'button') tasks.answer({ taskId: todo!.id, answer: { approved: true }, by: humanId });
   else say(room, 'Yes, book it');
   const line = services.chats.messages(room).at(-1)!;
@@ -182,6 +186,28 @@ test.each(['button', 'words'] as const)(
   },
 );
 
+test.each(['unread', 'being gone by', 'gone by to its end'] as const)(
+  'an answer that is edited while it is %s is the same everywhere, and its agent goes by the new one',
+  async (how) => {
+    const { services, tasks, line, todo, start } = await benMayBook('words');
+    const turn = how === 'unread' ? undefined : await start();
+    if (how === 'gone by to its end') await turn!.end('Booked.');
+    services.chats.edit(line.id, 'No, walk', humanId);
+    await settled();
+    const { result, ledger } = tasks.require(todo.id);
+    expect(result).toMatchObject({ summary: 'No, walk', answer: { text: 'No, walk' } });
+    expect(JSON.stringify(ledger)).not.toContain('Yes');
+    expect(services.chats.requireMessage(line.id).meta.answer?.summary).toBe('No, walk');
+    const changed = 'changed the answer to my question "Book the train?"';
+    if (how === 'being gone by') {
+      expect(resultText(await turn!.callTool('shop.look', { what: 'train' }, 'call_1'))).toContain(changed);
+    } else {
+      const { text } = await start();
+      expect([text.includes('No, walk'), text.includes(changed)]).toEqual([true, how !== 'unread']);
+    }
+  },
+);
+
 test('a task that was paused with all agent work says so, and goes on by one word', async () => {
   const { services, tasks, next, attempts, ben } = await bookingCompany();
   const { id } = tasks.create({ title: 'Count the stock', assigneeId: ben, createdBy: humanId });
@@ -260,4 +286,37 @@ test('what is taken back on one PC reaches the agent, the work and the permissio
   expect([...told.mock.calls, ...changed.mock.calls]).not.toEqual([]);
   expect(cut).toHaveBeenCalledWith('run_2', expect.objectContaining({ kind: 'taskWaits' }));
   expect([home.security.current().commands, home.tasks.require(print).status]).toEqual(['ask', 'waiting']);
+});
+
+test('an edited answer is told to whoever has begun work that had waited for it', async () => {
+  const { services, tasks, line, todo, start, ida } = await benMayBook('words', (id, { tasks, ida }) =>
+    tasks.create({ title: 'Pack the bags', createdBy: humanId, assigneeId: ida, dependsOn: [id] }),
+  );
+  const turns = [await start(), await start()];
+  const packing = turns.find(({ agentId }) => agentId === ida)!;
+  expect(packing.text).toContain('Yes, book it');
+  services.chats.edit(line.id, 'No, walk', humanId);
+  await settled();
+  expect(tasks.require(todo.id).status).toBe('done');
+  const step = await packing.callTool('shop.look', { what: 'bags' }, 'call_1');
+  expect(resultText(step)).toContain('changed the answer to the question "Book the train?"');
+  expect(resultText(step)).toContain('No, walk');
+});
+
+test('an answer that is edited on one PC is told to the agent that went by it on another', async () => {
+  const { home, laptop, meet } = await twoOpenPcs();
+  const ben = home.agents.create({ name: 'Ben', createdBy: humanId }).id;
+  const room = home.chats.create({ title: 'Launch', agentIds: [ben], createdBy: humanId }).id;
+  const ask = '```ui\n{"type":"approve","title":"Book the train?","todo":true}\n```';
+  ingestBlockTodos(home, home.chats.send({ conversationId: room, authorId: ben, body: ask, deliver: false }));
+  const line = home.chats.send({ conversationId: room, authorId: humanId, body: 'Yes, book it' });
+  home.chats.markRead(room, ben, line.seq);
+  home.wakes.done(home.wakes.waiting([ben]).map(({ id }) => id));
+  await meet();
+  laptop.chats.edit(line.id, 'No, walk', humanId);
+  expect(laptop.wakes.waiting([ben])).toEqual([]);
+  await meet();
+  expect(home.wakes.waiting([ben])).toMatchObject([
+    { note: expect.stringContaining('changed the answer to my question') },
+  ]);
 });

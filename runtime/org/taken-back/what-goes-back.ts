@@ -2,7 +2,13 @@ import type { Person } from '../../../common/records/person.ts';
 import type { Task } from '../../../common/records/task.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
-import { type AnswerBack, removeAnswerLine, tellAnswerBack } from '../../tasks/asks/take-answer-back.ts';
+import {
+  type AnswerBack,
+  type Reworded,
+  removeAnswerLine,
+  tellAnswerBack,
+  tellReleased,
+} from '../../tasks/asks/take-answer-back.ts';
 import { type Reopened, tellAgentsReopened, tellPeopleReopened } from '../../tasks/work/announcements/tell-reopened.ts';
 import { waitAgain } from '../../tasks/work/structure/release-dependents.ts';
 import { bringAgentsHome, endWorkWith } from '../people/end-work-with.ts';
@@ -14,6 +20,8 @@ export interface TakenBack {
   finish: Reopened;
   /** An answer to a question of an agent, which is open again. */
   answer: AnswerBack;
+  /** What an answer said, which says something else now. */
+  words: Reworded;
   /** What an answer under "Needs you" has opened to agents for good. */
   permission: { todoId: string };
   /** A task, from whoever had it. */
@@ -65,6 +73,13 @@ const whatGoesBack: { readonly [Kind in keyof TakenBack]: Readonly<Record<Reache
     letIn: 'never',
     released: 'never',
     told: removeAnswerLine,
+    shown: 'never',
+  },
+  words: {
+    woken: tellAnswerBack,
+    letIn: 'never',
+    released: tellReleased,
+    told: 'goes on',
     shown: 'never',
   },
   permission: {

@@ -7,7 +7,6 @@ import type { Services } from '../../services.ts';
 import { isAgentFolderName } from '../../storage/agent-folder.ts';
 import { dataEntries } from '../../storage/data-entries.ts';
 import { OpenFile } from '../../storage/text-files/open-file.ts';
-import { moveAside } from '../../storage/text-files/rejected-file.ts';
 import { cleanPromptText } from './clean-prompt-text.ts';
 import {
   agentPromptNames,
@@ -98,7 +97,7 @@ export class PromptTexts {
     const file = agentId === undefined ? this.companyFile(name) : this.agentFile(name, agentId);
     if (!file) throw new OstrelError('bad_request', 'Invalid agent folder.');
     const copy = this.#copy(name, agentId);
-    if (copy.read().problem) moveAside(file);
+    copy.keepUnusable();
     if (text === undefined) {
       rmSync(file, { force: true });
       rootWatcher.wrote(file);

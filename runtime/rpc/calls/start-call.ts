@@ -85,7 +85,7 @@ async function begin(services: Services, callId: string, { scope, lead, roles, p
   return refused;
 }
 
-/** Who rang leads the call, and gives its first sentence. */
+/** Who rang first leads the call. Gives its first sentence. */
 function answer(services: Services, chatId: string, { id, ring, agents = [] }: CallRecord): string | undefined {
   const { hub } = services.calls.live;
   const said = services.calls.rings.answered(chatId, id);
@@ -94,9 +94,9 @@ function answer(services: Services, chatId: string, { id, ring, agents = [] }: C
     const present = [ring.by, ...(ring.also ?? []), ...agents];
     const roles = Object.fromEntries(present.map((agentId) => [agentId, 'in'] as const));
     hub.configure(call, { scope: 'chat', lead: ring.by, roles });
-    call.opening = said?.say;
+    call.openings = said;
   }
-  return said?.say;
+  return said[0]?.say;
 }
 
 function started(

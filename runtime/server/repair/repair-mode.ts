@@ -20,7 +20,7 @@ import { readJsonFile } from '../../../machine/files/read-json-file.ts';
 import type { Log } from '../../../machine/log/log.ts';
 import { checkBackup } from '../../backup/check-backup.ts';
 import { companyBackups } from '../../backup/company-backups.ts';
-import { forgetLostIdentity } from '../../backup/restore/keep-identity.ts';
+import { forgetLostIdentity } from '../../backup/restore/lost-identity.ts';
 import { failedRestore, stageRestore } from '../../backup/restore/restore-marker.ts';
 import type { Outside } from '../../outside/outside.ts';
 import { openDataFile } from '../../storage/data-file/open-data-file.ts';

@@ -72,6 +72,14 @@ export class OpenFile<Value> {
     this.#seen = undefined;
   }
 
+  /**
+   * Before another text takes the place of one that can't be used: that is kept beside it. It also stays until then, for a
+   * missing file has no last good value.
+   */
+  keepUnusable(): void {
+    if (this.read().problem !== undefined && !this.#document.keepRejected('copy')) this.#document.keepRejected();
+  }
+
   close(): void {
     if (this.#problem !== undefined) openFileProblems.set(this.options.file, undefined);
     this.#problem = this.#seen = undefined;

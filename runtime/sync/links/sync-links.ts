@@ -413,8 +413,9 @@ export class SyncLinks {
     again.given = link.piecesGiven;
     const due = new Map<number, Named[]>();
     for (const unit of [...failures, ...link.unread.values()]) {
-      const [tag, v] = [unitTag(unit), units.get(unit.kind, unit.key)?.v];
+      const tag = unitTag(unit);
       if (again.waiting.has(tag)) continue;
+      const v = units.get(unit.kind, unit.key)?.v;
       const tried = again.tries.get(tag);
       const isCounted = tried?.v === v && !(isNearer && namesFiles(this.services.sync.records.kind(unit.kind)));
       const count = (isCounted ? (tried?.count ?? 0) : 0) + 1;
@@ -432,7 +433,7 @@ export class SyncLinks {
       for (const record of records) again.waiting.delete(unitTag(record));
       // With what else waits, for they share one claim.
       for (const unit of this.#current(records)) link.pending.add(unit);
-      void this.#flushAll(link).then(() => pcs.emit(link.peer.id));
+      void this.#flushAll(link).then(() => link.isAlive && pcs.emit(link.peer.id));
       return true;
     };
     for (const [delay, records] of due)

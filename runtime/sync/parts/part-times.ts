@@ -14,7 +14,7 @@ export const partTimes = 'sync.part-times';
 /** The time of all parts that have none of their own. 0: from before the PCs knew each other. */
 export const others = '';
 /** An edit of what another PC's clock has dated later still has to beat it. */
-const editStep = 10;
+export const editStep = 10;
 
 const undated = new WeakSet<Database>();
 /** When what is written now was changed on another PC. */

@@ -1,12 +1,13 @@
 import type { Database } from '../../storage/database.ts';
 import { KvStore } from '../../storage/kv-store.ts';
 import type { SyncKind } from '../kinds/sync-kind.ts';
-import { others, partTimes, type Times } from '../parts/part-times.ts';
+import { editStep, others, partTimes, type Times, timeOf } from '../parts/part-times.ts';
 import { RowParts } from '../parts/row-parts.ts';
 import type { SyncRecords } from './sync-records.ts';
 
 const place = ['sync', 'lost-records'] as const;
 const otherPcs = 'of another PC';
+const stayingPlace = ['sync', 'staying-agents'] as const;
 
 /** For a data file that came to lack records. */
 export function noteLostRecords(db: Database, now: number): void {
@@ -19,6 +20,17 @@ export function noteLostRecords(db: Database, now: number): void {
  */
 export function noteOtherPcsRecords(db: Database, now: number): void {
   new KvStore(db).set(...place, otherPcs, now);
+}
+
+interface Staying {
+  agentIds: readonly string[];
+  /** The id that this PC had. */
+  formerId: string;
+}
+
+/** For agents that worked on this PC and go on there, though the others know it as another device now. */
+export function noteStaying(db: Database, staying: Staying, now: number): void {
+  new KvStore(db).set(...stayingPlace, staying, now);
 }
 
 /**
@@ -36,17 +48,26 @@ export function askForLostRecords(records: SyncRecords): Promise<void> | undefin
   return askForOutside(records).then(() => void kv.delete(...place));
 }
 
-/** What was edited here since the restore stays an edit. Where the agents work is older than whatever others say of it. */
-function forgetPlaces({ units, services: { db, clock } }: SyncRecords): void {
+/**
+ * What was edited here since the restore stays an edit. Where the agents work is older than whatever others say of it. One that
+ * stays goes along with its PC, unless another one has taken it over since.
+ */
+function forgetPlaces({ units, services: { db, clock, pcs } }: SyncRecords): void {
   const kv = new KvStore(db);
   const placePart = RowParts.of('agents')?.nameOf('device_id') ?? 'device_id';
+  const { agentIds = [], formerId = '' } = kv.get<Staying>(...stayingPlace) ?? {};
+  const selfId = pcs.self()?.id ?? formerId;
   const ids = db.all('SELECT id FROM agents').map(({ id }) => String(id));
   db.tx(() => {
     for (const id of ids) {
       const times = kv.get<Times>(partTimes, `agents/${id}`) ?? { [others]: units.get('agents', id)?.at ?? 0 };
-      kv.set(partTimes, `agents/${id}`, { ...times, [placePart]: 0 }, clock.now());
+      const stays = agentIds.includes(id);
+      if (stays) db.run('UPDATE agents SET homes = replace(homes, ?, ?) WHERE id = ?', [formerId, selfId, id]);
+      const placedAt = stays ? Math.max(0, timeOf(times, placePart)) + editStep : 0;
+      kv.set(partTimes, `agents/${id}`, { ...times, [placePart]: placedAt }, clock.now());
     }
     units.drop('agents', ids);
+    kv.delete(...stayingPlace);
   });
 }
 

@@ -49,7 +49,8 @@ export function answerByReply(services: Services, line: Message): void {
     noteAnswered(services, line, ask, summary);
     services.tasks.finish(todo.id, { status: 'done', summary, answer: { text }, said: line.id }, authorId);
     // In a group, a line that names nobody may go to others, and none says for which task it is.
-    wakeForAnswer(services, { ...ask, by: authorId, blockKey: todo.id, text, files: [] }, line);
+    const blockKey = blockKeyOf(todo.widget, todo.id);
+    wakeForAnswer(services, { ...ask, by: authorId, blockKey, text, files: [] }, line);
   });
 }
 

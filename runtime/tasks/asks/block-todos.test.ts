@@ -17,6 +17,7 @@ import { ingestBlockTodos } from '../../org/chat-blocks/block-todos.ts';
 import { openDirectChat } from '../../org/chats/direct/open-direct-chat.ts';
 import { saidToTurn } from '../../turns/reader/turn-reader.ts';
 import { runAsCaller } from '../../visibility/caller.ts';
+import { changeWidget } from './change-widget.ts';
 import { postAskLine } from './post-ask-line.ts';
 import { removeOwnTodo } from './remove-own-todo.ts';
 import { noteTypedOn } from './typed-answer.ts';
@@ -154,6 +155,43 @@ test('a to-do that was put off stays so while its agent corrects the words, unti
   };
   expect(await timeAfter('Water', 'Feed')).toEqual(['Feed the plants', until]);
   expect(await timeAfter('1 hour', '30 minutes')).toEqual(['Feed the plants', services.clock.now() + 30 * minuteMs]);
+});
+
+test('what a person has made of a question stays while its agent corrects the words, and a time that is taken out is gone', async () => {
+  const { services, ask, ben } = await askingCompany();
+  const line = ask([{ ...colour, due: 'in 2 hours' }, confirm]);
+  const todoOf = (type: string) => services.tasks.todos().find(({ widget }) => widget?.type === type)!;
+  const [choice, lease] = [todoOf('choice').id, todoOf('confirm').id];
+  services.tasks.update(choice, { title: 'Flyers: Ann knows the colour' }, humanId);
+  changeWidget(services, lease, { type: 'timer', repeat: 'weekly', by: humanId });
+  const before = services.tasks.require(lease);
+  const text = line.body.replace('for the flyers', 'for our flyers').replace('the lease', 'our lease');
+  await toolsOf(services, ben)('chat.edit', { messageId: line.id, text: text.replace(/,"due":"[^"]*"/, '') });
+  expect(services.tasks.require(choice)).toMatchObject({
+    title: 'Flyers: Ann knows the colour',
+    widget: { question: 'Which colour for our flyers?' },
+  });
+  expect(services.tasks.require(choice).at).toBeUndefined();
+  expect(services.tasks.require(lease)).toMatchObject({
+    title: 'Sign our lease today',
+    widget: before.widget,
+    at: before.at,
+  });
+});
+
+test('a reason that an agent corrects or takes out beside its question is so on the list, too', async () => {
+  const { services, ask, ben } = await askingCompany();
+  const line = ask([colour]);
+  const { id } = services.tasks.todos()[0]!;
+  noteTypedOn(services, id, 'a-laptop', true);
+  const notesAfter = async (text: string) => {
+    await toolsOf(services, ben)('chat.edit', { messageId: line.id, text });
+    return services.tasks.require(id).notes ?? '';
+  };
+  const later = reason.replace('noon', 'Monday');
+  expect(await notesAfter(line.body.replace(reason, later))).toBe(later);
+  expect(services.tasks.require(id).ledger.typedOn).toEqual(['a-laptop']);
+  expect(await notesAfter(line.body.replace(reason, ''))).toBe('');
 });
 
 test('asking again moves the open to-do to the new line, and after its answer makes a new one', async () => {

@@ -59,9 +59,9 @@ export function followRewording(services: Services, line: Message, after: string
     }
     // It may be asked in a later line by now, or be the app's own.
     const isAskedHere = todo && isOpenTask(todo) && todo.messageId === line.id && todo.createdBy === line.authorId;
-    if (!isAskedHere || !before || canonicalJson(before) === canonicalJson(block)) continue;
-    const asked =
-      timesIn(before) === timesIn(block) ? atItsTime(services, todo, block) : askedNow(services, line, block);
+    const isSame = canonicalJson(before) === canonicalJson(block);
+    if (!isAskedHere || !before || (isSame && textWithoutBlocks(line.body) === textWithoutBlocks(after))) continue;
+    const asked = askedAnew(services, todo, before, block);
     services.tasks.emit(reword(services, todo, rewritten, notes, asked));
   }
   const known = appTodoBlocks(line.body).map(({ index }) => index);
@@ -69,25 +69,26 @@ export function followRewording(services: Services, line: Message, after: string
 }
 
 interface Asked {
+  title: string;
   block: AskBlock;
   widget: JsonObject;
-  at?: number;
+  /** Nothing leaves the to-do at its time, and `null` takes that from it. */
+  at?: number | null;
+}
+
+/** The person may have given the to-do another title, kind or time since, or it has moved on to its next one. */
+function askedAnew(services: Services, todo: Task, before: JsonObject, block: AskBlock): Asked {
+  const { createdBy, widget: stored = {} } = todo;
+  const [now, zone] = [services.clock.now(), personZone(services)];
+  const title = todo.title === askTitle(before) ? askTitle(block) : todo.title;
+  if (stored.type !== block.type) return { title, block, widget: stored };
+  const { widget, at = todoTime(block.due, now, zone) ?? null } = checkTodoWidget(block, now, createdBy, zone);
+  if (timesIn(before) !== timesIn(block)) return { title, block, widget, at };
+  return { title, block, widget: dropUndefined({ ...widget, at: stored.at, repeat: stored.repeat }) };
 }
 
 function timesIn({ at, duration, due, repeat }: JsonObject): string {
   return canonicalJson([at, duration, due, repeat]);
-}
-
-function askedNow(services: Services, { authorId }: Message, block: AskBlock): Asked {
-  const [now, zone] = [services.clock.now(), personZone(services)];
-  const { widget, at = todoTime(block.due, now, zone) } = checkTodoWidget(block, now, authorId, zone);
-  return { block, widget, at };
-}
-
-/** It may have been put off since, or have moved on to its next time. */
-function atItsTime(services: Services, { createdBy, widget: stored }: Task, block: AskBlock): Asked {
-  const { widget } = checkTodoWidget(block, services.clock.now(), createdBy, personZone(services));
-  return { block, widget: dropUndefined({ ...widget, at: stored?.at, repeat: stored?.repeat }) };
 }
 
 function ingestAsk(
@@ -116,26 +117,28 @@ function ingestAsk(
 /** The open to-do moves to the new line, in place of a second one. */
 function askAgain(services: Services, earlier: Task, line: Message, block: AskBlock, notes: string): TaskView {
   const asked = checkTodoWidget(block, line.createdAt, line.authorId, personZone(services));
-  const moved = reword(services, earlier, line, notes, { block, ...asked });
+  const moved = reword(services, earlier, line, notes, { title: askTitle(block), block, ...asked });
   if (moved.title !== earlier.title) tellReplaced(services, line, earlier);
   return services.tasks.emit(moved);
 }
 
-function reword(services: Services, earlier: Task, line: Message, notes: string, { block, widget, at }: Asked): Task {
+function reword(services: Services, earlier: Task, line: Message, notes: string, asked: Asked): Task {
+  const { title, block, widget, at } = asked;
   const { colleagues } = speakersOf(services, '', [line]);
+  const isHere = earlier.messageId === line.id;
   const before = services.chats.message(earlier.messageId ?? '')?.body;
   return services.tasks.mutate(earlier.id, (task) => {
     if (colleagues.length > 0) task.ledger.behind = [...new Set([...(task.ledger.behind ?? []), ...colleagues])];
     // What was typed stays with the earlier line.
-    delete task.ledger.typedOn;
-    task.title = askTitle(block);
+    if (!isHere) delete task.ledger.typedOn;
+    task.title = title;
     task.messageId = line.id;
     if (hasSecretField(widget)) task.assigneeId = undefined;
     // The person may have written there, too.
-    const asked = before === undefined ? task.notes : notesOf(task.widget, before, warningsOf(before, block.id));
-    if (notes) task.notes = mergeEdits(asked ?? '', notes, task.notes ?? '');
+    const known = before === undefined ? task.notes : notesOf(task.widget, before, warningsOf(before, block.id));
+    if (notes || isHere) task.notes = mergeEdits(known ?? '', notes, task.notes ?? '');
     task.widget = widget;
-    if (at !== undefined) task.at = at;
+    if (at !== undefined) task.at = at ?? undefined;
   });
 }
 

@@ -1,3 +1,4 @@
+import { summaryLine } from '../../../../common/blocks/answers/answer-text.ts';
 import { interrupts } from '../../../../common/chats/line-levels.ts';
 import { isPersonTextLine } from '../../../../common/chats/line-rules.ts';
 import { marksAfterEdit } from '../../../../common/dictation/spoken-line.ts';
@@ -7,6 +8,7 @@ import { isPartnersLine, isWords, type Message } from '../../../../common/record
 import { guarded } from '../../../../machine/log/log.ts';
 import type { Services } from '../../../services.ts';
 import { followRewording } from '../../../tasks/asks/ingest-blocks.ts';
+import { rewordAnswer } from '../../../tasks/asks/said-answer.ts';
 import { isPartnerHere } from '../../../visibility/partner.ts';
 import { messageFileIds, reclaimFiles } from '../files/line-files.ts';
 import { agentBody } from './agent-body.ts';
@@ -27,7 +29,7 @@ export function editMessage(
   line: Message,
   text: string,
   actor: string,
-  { pasted, hiddenBy = actor }: Edit = {},
+  { pasted, hiddenBy }: Edit = {},
 ): Message {
   checkEditable(line, actor);
   if (line.authorKind === 'human') refuseWriter(services, line.conversationId, line);
@@ -37,12 +39,16 @@ export function editMessage(
   const edited = { ...marksAfterEdit(line, body, pasted), body, mentions, editedAt: services.clock.now() };
   // Changed on a phone, it is what that says.
   if (isPartnersLine(line) && !isPartnerHere(services, actor)) edited.meta = { ...edited.meta, pc: undefined };
+  const { answer } = edited.meta;
+  if (answer) edited.meta = { ...edited.meta, answer: { ...answer, summary: summaryLine(body) } };
   services.db.tx(() => {
     if (line.authorKind === 'agent') followQuestions(services, line, body);
     services.chats.messageStore.update(edited);
     publishMessage(services, edited, 'message.updated');
+    if (answer) rewordAnswer(services, edited, hiddenBy === undefined);
     reclaimFiles(services, () => messageFileIds(line).filter((id) => !messageFileIds(edited).includes(id)));
-    if (isPersonTextLine(line) || line.authorKind === 'agent') postEditNote(services, line, 'edited', hiddenBy);
+    if (isPersonTextLine(line) || line.authorKind === 'agent')
+      postEditNote(services, line, 'edited', hiddenBy ?? actor);
     services.db.afterCommit(() => services.delivery.namedAnew(edited, line));
   });
   return edited;

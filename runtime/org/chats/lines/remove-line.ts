@@ -6,7 +6,7 @@ import { appAnchor } from '../../../../common/tasks/app-anchor.ts';
 import { isClosedStatus } from '../../../../common/tasks/task-state.ts';
 import { guarded } from '../../../../machine/log/log.ts';
 import type { Services } from '../../../services.ts';
-import { forgetAnswer } from '../../../tasks/asks/forget-answer.ts';
+import { forgetAnswer } from '../../../tasks/asks/said-answer.ts';
 import { TasksRepo } from '../../../tasks/store/tasks-repo.ts';
 import { hasOwnersSay } from '../../../visibility/partner.ts';
 import { messageFileIds, reclaimFiles } from '../files/line-files.ts';

@@ -17,11 +17,13 @@ import { type CollectNeeds, collect } from './collect.ts';
 import { deliverNewLine } from './deliver-lines.ts';
 
 const retireSoon = collect<string>('own first-run Manager not retired', (services, [deviceId = '']) => {
-  const { agents, chats, tasks, pcs, clock, log } = services;
+  const { agents, chats, tasks, pcs, clock, log, numbers } = services;
   const joinedAt = pcs.store.get(deviceId)?.pairedAt ?? clock.now();
   const team = agents.list();
   const chatsOf = ({ id }: Agent) => chats.list({ forMember: id, includeHidden: true, threads: true });
+  // One that this PC hired as another device is the company's.
   const manager = team
+    .filter(({ id }) => parseStamp(id)?.device === numbers.self()?.device)
     .filter(({ deviceId: runsOn, template, createdAt }) => !runsOn && template === 'manager' && createdAt < joinedAt)
     .find((agent) => !chatsOf(agent).some(({ id }) => chats.messageStore.lastHumanAuthor(id, Number.MAX_SAFE_INTEGER)));
   if (!manager || team.length < 2) return;

@@ -8,6 +8,7 @@ import { seeToOwn } from '../../../org/taken-away/what-follows.ts';
 import { followUndoElsewhere } from '../../../org/taken-back/undone-change.ts';
 import { seeToReachedHere } from '../../../org/taken-back/what-goes-back.ts';
 import type { Services } from '../../../services.ts';
+import { followRewordingElsewhere } from '../../../tasks/asks/said-answer.ts';
 import { quickTaskPrefix } from '../../../tasks/quick-add/quick-task.ts';
 import { TasksRepo } from '../../../tasks/store/tasks-repo.ts';
 import { workReasons } from '../../../tasks/wakes/wake.ts';
@@ -61,6 +62,7 @@ export function taskRules(services: Services): TableRules {
         after,
         () => endTaskWork(services, stored, after),
         () => followUndoElsewhere(services, stored, after),
+        () => followRewordingElsewhere(services, stored, after),
         // Whoever changed its words there could not tell the turns here.
         () => tellWorkers(services, stored, after, after.ledger.changes?.at(-1)?.by ?? humanId),
       );
