@@ -13,7 +13,7 @@ import { archivedText } from '../org/chats/member-checks.ts';
 import type { Services } from '../services.ts';
 import { agentsFor, peopleFor, readerOfTurn } from '../visibility/company-lists.ts';
 import { isHumanMemberId } from '../visibility/member-ids.ts';
-import { personName } from '../visibility/member-names.ts';
+import { memberDisplayName, personName } from '../visibility/member-names.ts';
 import { isPrivateSpace } from '../visibility/private-space.ts';
 import { ownerReads } from '../visibility/readers.ts';
 import { spacesOfPerson } from '../visibility/visible-agents.ts';
@@ -77,13 +77,23 @@ export function withAgentIds(context: NamingContext, names: readonly string[], a
 }
 
 /**
- * The same for a method, which would answer for nobody as for an agent who has nothing. What it lists may be people's as well, so
- * they have names here, too.
+ * The same for a method, which would answer for nobody as for an agent who has nothing, and for a person whom it is not about as
+ * if their time were free.
  */
-export function withNamedAgents(context: Omit<NamingContext, 'agent'>, names: readonly string[], params: JsonObject) {
-  const said = names.flatMap((name) => (typeof params[name] === 'string' ? [[name, params[name]] as const] : []));
-  if (said.length === 0) return params;
-  return { ...params, ...Object.fromEntries(said.map(([name, given]) => [name, anybodysId(context, name, given)])) };
+export function withNamedMembers(
+  context: Omit<NamingContext, 'agent'>,
+  named: readonly (readonly [param: string, whose: 'an agent' | 'anybody'])[],
+  params: JsonObject,
+): JsonObject {
+  const ids = named.flatMap(([param, whose]) => {
+    const given = params[param];
+    if (typeof given !== 'string') return [];
+    const id = anybodysId(context, param, given);
+    if (whose === 'an agent' && isHumanId(id))
+      throwBadRequest(`${capitalized(memberDisplayName(context.services, id))} is no agent.`, { param });
+    return [[param, id]];
+  });
+  return ids.length > 0 ? { ...params, ...Object.fromEntries(ids) } : params;
 }
 
 function anybodysId(context: Omit<NamingContext, 'agent'>, param: string, given: string): string {

@@ -188,4 +188,6 @@ test('an agent lists what somebody does by their name, and hears that there is n
   const given = add('Print', ida, { createdBy: ben });
   expect((await listBy({ givenBy: 'Ben' })).map((task) => task.id)).toEqual([given]);
   await expect(list('Benno')).rejects.toThrow('Nobody is called "Benno".');
+  const day = { from: services.clock.now(), to: services.clock.now() + hourMs, agentId: 'Ann' };
+  await expect(callMethod(services, 'calendar.list', day, callers.agent(ida))).rejects.toThrow('Ann is no agent.');
 });
