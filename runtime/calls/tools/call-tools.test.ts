@@ -87,8 +87,9 @@ test('beside another ring an agent rings along or waits, and in a call it knocks
 
 test('who knocks at a call says what for once it is let in, and else hears that nobody has heard it', async () => {
   const { use, mara, ben, ida, theo, chat, services, takeWakes, talk, calls } = await toolCompany();
-  const callId = talk(chat([mara]));
-  services.chats.setMembers(calls.running()[0]!.conversationId, { add: [ben] }, humanId);
+  const group = chat([mara, ida]);
+  const callId = talk(group);
+  services.chats.setMembers(group, { add: [ben], remove: [ida] }, humanId);
   const { hub } = services.calls.live;
   for (const [agentId, why] of [
     [ben, 'The roof'],

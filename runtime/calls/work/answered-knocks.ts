@@ -5,7 +5,6 @@ import { chatCoalesceKey } from '../../org/delivery/wake-keys.ts';
 import type { Services } from '../../services.ts';
 import { lastingWords } from '../../visibility/whose-words.ts';
 import type { CallHub } from '../hub/call-hub.ts';
-import { hasLeftChat } from '../words/voice-agent.ts';
 import type { CallToAgents } from './call-to-agents.ts';
 
 /** An agent that knocked learns what came of it, as one that rang does: else it would take what it wanted to say for said. */
@@ -17,7 +16,8 @@ export function answerKnocks(services: Services, hub: CallHub, toAgents: Pick<Ca
         const text = `They let me in, and I say now what I knocked for: ${why}`;
         toAgents.speakUp(call, agentId, { text, whose });
       }
-      if (role === 'in' || hasLeftChat(services, call.state.conversationId, agentId)) return;
+      const agent = services.agents.get(agentId);
+      if (role === 'in' || !agent || agent.archivedAt !== undefined) return;
       const about = inQuotes(services.secrets.redact(why));
       const note = `I knocked at the person's call about ${about}, and did not get to speak there. I write what I wanted in this chat, or call again later when it still matters.`;
       const wake = () => {

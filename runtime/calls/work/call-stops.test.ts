@@ -239,6 +239,17 @@ test('a colleague lets nothing go on that is not theirs to stop', async () => {
   expect(call.state.stop).toBeDefined();
 });
 
+test('nor what an agent would take up again in a chat that is closed to them', async () => {
+  const { services, stop, stops, call, room, say, next, ann, ben } = await triedCall();
+  services.chats.setMembers(room, { add: [ann] }, 'human');
+  say(room, '@Ben write the offer');
+  await next();
+  await stop();
+  const anns = { whose: wordsFor([ann]), name: 'Ann' };
+  expect(stops.resume(call, 'button', '', anns)).toEqual([]);
+  expect(stops.resume(call, 'button')).toEqual([ben]);
+});
+
 test("what others write in the chat does not end the owner's stop, and is never taken for the owner's word", async () => {
   const { services, say, chatId, callId, mara, ann, atWork } = await spokenCall();
   services.chats.setMembers(chatId, { add: [ann] }, 'human');

@@ -140,7 +140,8 @@ export class CallStops {
   ): string[] {
     const { services, needs } = this;
     const stop = stoppedNow(call);
-    if (!stop?.work.every(({ conversationId }) => this.#may(whose, conversationId))) return [];
+    const chats = stop?.work.flatMap(({ conversationId, begun = [] }) => [conversationId, ...begun]);
+    if (!stop || !chats?.every((chatId) => this.#may(whose, chatId))) return [];
     const person = name ?? nameHere(services);
     // Before their lanes are free, or a wake from before the stop could start them without the note.
     for (const work of stop.work) {
@@ -330,6 +331,7 @@ function withTurn(
     conversationId: place.conversationId,
     taskId: place.taskId,
     ran: true,
+    begun: known?.begun,
     parts: [...new Set([...(known?.parts ?? []), ...parts])],
     doing: known?.doing || doing,
     // It goes on later, and perhaps on another PC.
