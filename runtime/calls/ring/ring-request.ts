@@ -85,8 +85,11 @@ export async function ringPerson(services: Services, wanted: RingWanted): Promis
     const reason = whyNotInCall(services, busyIn.state.conversationId, agentId, { by, purpose: 'knocking' });
     if (reason) return result('refused', 'They are in a private call right now. I write in the chat instead.', '');
     for (const id of colleaguesIn(whose)) busyIn.toldFor.add(id);
-    live.hub.knock(busyIn, agentId, { why, whose });
-    return result('knocked');
+    const isOverheard = hasOtherReaders(services, busyIn.state.conversationId, wanted);
+    live.hub.knock(busyIn, agentId, { why, whose, isOverheard });
+    return isOverheard
+      ? result('knocked', `${plan.why} Others hear that call: they learn my name, not why.`)
+      : result('knocked');
   }
   if (plan.outcome === 'join-ring' && situation.ringing) {
     const { callId, conversationId: chatId } = situation.ringing;

@@ -10,10 +10,12 @@ import type { CallToAgents } from './call-to-agents.ts';
 /** An agent that knocked learns what came of it, as one that rang does: else it would take what it wanted to say for said. */
 export function answerKnocks(services: Services, hub: CallHub, toAgents: Pick<CallToAgents, 'speakUp'>): void {
   hub.listen({
-    knocked(call, agentId, { why, whose }, { role, by }) {
+    knocked(call, agentId, { why, whose, isOverheard }, { role, by }) {
       // Whom the switchboard lets in, it tells by itself what to say.
       if (role === 'in' && by !== 'gate') {
-        const text = `They let me in, and I say now what I knocked for: ${why}`;
+        const text = isOverheard
+          ? `They let me in. Others hear this call, too: I say only what is for them of what I knocked for, and write the rest in my chat with the person: ${why}`
+          : `They let me in, and I say now what I knocked for: ${why}`;
         toAgents.speakUp(call, agentId, { text, whose });
       }
       const agent = services.agents.get(agentId);
