@@ -12,7 +12,14 @@ export interface RpcRequest {
   page?: true;
 }
 
-export type RpcReply = { id: number; result: unknown } | { id: number; error: ErrorData };
+export type RpcReply = RpcAnswer | { id: number; error: ErrorData };
+
+interface RpcAnswer {
+  id: number;
+  result: unknown;
+  /** For an agent or script: what of its parameters had no effect. */
+  note?: string;
+}
 
 export const tooManyAtOnce: ErrorData = {
   code: 'rate_limited',

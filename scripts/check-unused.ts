@@ -16,7 +16,7 @@ import { projectFiles } from './project-files.ts';
 /** What others alone use. */
 const forOthers = {
   'scripts, and agents with `ot`': `abilities.status agents.org agents.voices calendar.add
-    calendar.google calendar.microsoft calendar.move calendar.remove media.delete media.uses rpc.methods
+    calendar.google calendar.microsoft calendar.move calendar.remove media.delete media.uses
     spaces.archive spend.list system.install system.resources tasks.create todos.speechLanguage voice.planLogin`,
   phones: 'phone.forget phone.log phone.pcs phone.ui phone.uiPiece phoneUse.attach',
   'outside agents': 'external.mention',

@@ -79,11 +79,17 @@ test('a script’s ot reads, posts as a sender of its own, and gets nowhere with
     [['call', 'settings.update', '{"security":{"mode":"trust"}}'], 'The security mode and its switches are'],
     [['call', 'settings.update', '{"profile":{"name":"X"}}'], 'names no agent'],
     [['call', 'security.answer', '{"id":"apr_1","answer":"once"}'], 'Answering a security request is'],
+    [['call', 'schedules.add'], 'Unknown method. There are schedules.delete, schedules.list,'],
     [['todos'], 'agent without its proof', { TAMSEL_AGENT: agentId, TAMSEL_AGENT_PROOF: runtime.launchToken }],
   ];
   for (const [args, said, env] of refused) {
     expect(await ot(runtime, args, '', env)).toEqual({ code: 1, said: expect.stringContaining(said) });
   }
+  const misnamed = await ot(runtime, ['call', 'chats.search', `{"text":"saved","chatId":"${shared}"}`]);
+  expect(misnamed).toEqual({
+    code: 0,
+    said: expect.stringContaining('chatId had no effect: chats.search takes text, con'),
+  });
   const misused = await ot(runtime, ['export', '--chat', shared]);
   expect(misused).toEqual({ code: 2, said: 'ot export takes no --chat.\n' });
   await runtime.stop('SIGKILL');

@@ -7,7 +7,7 @@ export interface SearchHit {
   snippet: string;
 }
 
-/** An agent's own line comes back with notes on the blocks that could not be used. */
+/** An agent's own line comes back with notes on the blocks that could not be used, and on whom it did not reach. */
 export interface SentMessage extends Message {
   repair?: string[];
 }

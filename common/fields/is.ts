@@ -42,6 +42,8 @@ export const is = {
   field,
 
   id: field({ type: 'string', maxLength: 128 }, readId),
+  /** Whom a method is about, or by whom it picks. Agents and scripts may say a name, which becomes the id. */
+  agentId: new Field({ keywords: { type: 'string', maxLength: 128 }, presence: 'required', isAgent: true }, readId),
   fileId: field({ type: 'string' }, readFileId),
   boolean: field({ type: 'boolean' }, readBoolean),
 

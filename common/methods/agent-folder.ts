@@ -8,12 +8,12 @@ import { method } from './method.ts';
 export const agentFolderMethods = {
   'agents.core': method<AgentFolderInfo>().takesOnly(
     "The state of an agent's folder: SYSTEM.md, HUMAN.md, home project and main skills.",
-    { agentId: is.id },
+    { agentId: is.agentId },
   ),
   'agents.setHome': method<{ home?: HomeState }>().takesOnly(
     "Sets the folder where an agent's turns start; null or an empty text clears it.",
     {
-      agentId: is.id,
+      agentId: is.agentId,
       home: is
         .field<string | undefined, string | null>({ type: ['string', 'null'] }, (params, key) => {
           if (params[key] === undefined) rejectParam(key, 'a folder path, or null to clear it');
@@ -23,7 +23,7 @@ export const agentFolderMethods = {
     },
   ),
   'agents.setHuman': method<{ human: string }>().takesOnly("Saves the person's own lines to an agent (HUMAN.md).", {
-    agentId: is.id,
+    agentId: is.agentId,
     text: is.words(humanTextMax, { allowEmpty: true }),
     /** The text that the person changed. What others have written since stays beside it. */
     over: is.lines(humanTextMax, { allowEmpty: true }).maybe(),

@@ -11,6 +11,7 @@ import type { Run, RunItem } from '../records/run.ts';
 import type { Space } from '../records/space.ts';
 import { spaceKinds } from '../records/space.ts';
 import { maxAgentName, maxAgentRole } from '../written-limits.ts';
+import { instantField } from './instant-field.ts';
 import { method, reading, skip } from './method.ts';
 
 const maxSort = 1_000_000;
@@ -51,7 +52,7 @@ export const orgMethods = {
     name: is.text(maxAgentName).maybe(),
     template: is.text(80).maybe(),
     role: is.text(maxAgentRole, { allowEmpty: true }).maybe(),
-    managerId: is.id.maybe(),
+    managerId: is.agentId.maybe(),
     spaceId: is.id.maybe(),
     instructions: instructionsField.maybe(),
     mode: is.text(60).maybe(),
@@ -78,7 +79,7 @@ export const orgMethods = {
     'Archives an agent. A successor takes its place and its reports; without one they move up.',
     {
       id: is.id,
-      successorId: is.id.maybe(),
+      successorId: is.agentId.maybe(),
     },
   ),
   'agents.restore': method<Agent>().takes('Brings an archived agent back.', { id: is.id }),
@@ -91,11 +92,11 @@ export const orgMethods = {
   }),
   'agents.log': reading<{ runs: Run[]; items: RunItem[]; before?: number }>().takesOnly(
     'Gives a page of what an agent did on this PC: runs with their items. before leads to older pages.',
-    { id: is.id, before: is.integer(0).maybe() },
+    { id: is.id, before: instantField.maybe() },
   ),
   'runs.items': reading<RunItem[]>().takes('Lists the steps of a run.', { runId: is.id }),
   'runs.cancel': method().takesOnly(
     "Stops a run. With agentId and chatId, that agent's turn in the chat is stopped when this run is already over.",
-    { runId: is.id, agentId: is.id.maybe(), chatId: is.id.maybe() },
+    { runId: is.id, agentId: is.agentId.maybe(), chatId: is.id.maybe() },
   ),
 };

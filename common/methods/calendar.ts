@@ -5,12 +5,12 @@ import { type CalendarEntry, type EntryKind, entryKinds } from '../records/calen
 import type { CalendarList, SharedCalendar } from '../records/calendar-list.ts';
 import type { CalendarSignIn, CalendarSourceView } from '../records/calendar-source.ts';
 import type { Task } from '../records/task.ts';
-import { lastInstant } from '../schedules/schedule-spec.ts';
 import { tryParseUrl, withScheme } from '../web-hosts.ts';
 import { maxCalendarName } from '../written-limits.ts';
+import { instantField } from './instant-field.ts';
 import { method, reading, repeatable } from './method.ts';
 
-const time = is.integer(0, lastInstant);
+const time = instantField;
 const label = optionalText(maxCalendarName);
 
 /** A text that, trimmed, has to match; an empty one counts as absent. */
@@ -64,7 +64,7 @@ const color = is
 export const calendarMethods = {
   'calendar.list': reading<CalendarList>().takesOnly(
     "Lists the person's appointments and to-dos with a time; with agentId, that agent's.",
-    { from: time, to: time, agentId: is.id.maybe() },
+    { from: time, to: time, agentId: is.agentId.maybe() },
   ),
   'calendar.add': method<{ event: CalendarEntry; task?: Task }>().takesOnly(
     'Puts a to-do, or with kind "event" an appointment, into the calendar.',

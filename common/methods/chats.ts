@@ -50,7 +50,7 @@ export const chatMethods = {
       id,
       add: is.ids(50).bounded().maybe(),
       remove: is.memberIds(50).bounded().maybe(),
-      lead: id.orNull(),
+      lead: is.agentId.orNull(),
     },
   ),
   'chats.archive': method().takes('Archives a chat.', { id }),

@@ -9,6 +9,7 @@ import {
   knowledgeScopes,
 } from '../records/knowledge.ts';
 import { maxWritingReason } from '../written-limits.ts';
+import { instantField } from './instant-field.ts';
 import { method, reading, repeatable, skip } from './method.ts';
 
 export const reasonKinds = ['reason', 'goal', 'exception', 'style'] as const;
@@ -45,7 +46,7 @@ export const knowledgeMethods = {
     pinned: is.boolean.maybe(),
     cursor: cursor.maybe(),
     limit: is.integer(1, 200).maybe(),
-    before: is.integer(0).maybe(),
+    before: instantField.maybe(),
   }),
   'knowledge.search': reading<FoundNote[]>().takes('Finds the memory notes that hold all words, newest first.', {
     text: is.text(200).bounded(),
@@ -66,6 +67,10 @@ export const knowledgeMethods = {
       id: is.text(1024),
       confirm: is.boolean.maybe(),
     },
+  ),
+  'references.why': reading<{ why?: string }>().takes(
+    'Gives the reason that is kept behind a message of the person; none where none is.',
+    { messageId: is.id },
   ),
   'references.remember': method<KnowledgeItem[]>().takesOnly(
     "Keeps one of the person's own messages as an example of how they write, the reason behind it, or both.",

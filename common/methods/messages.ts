@@ -64,7 +64,7 @@ export const messageMethods = {
     'Stops the agents that work in a chat, or one of them, and answers once they have stopped.',
     {
       conversationId: is.id,
-      agentId: is.id.maybe(),
+      agentId: is.agentId.maybe(),
     },
   ),
   'messages.retry': method().takes(

@@ -8,6 +8,7 @@ import type { ModelUseEntry } from '../records/model-use-entry.ts';
 import type { Route } from '../records/route.ts';
 import type { SpendEntry } from '../records/spend-entry.ts';
 import { costModes } from '../settings/choices.ts';
+import { instantField } from './instant-field.ts';
 import { method, reading, repeatable, skip } from './method.ts';
 
 const isModelId = (value: unknown): value is string =>
@@ -51,7 +52,7 @@ export const modelMethods = {
     value: is.text(300, { allowEmpty: true }).bounded(),
   }),
   'models.setPolicy': method().takesOnly('Sets the model policy of all agents, of one, or of one in a chat.', {
-    agentId: is.id.maybe(),
+    agentId: is.agentId.maybe(),
     conversationId: is.id.maybe(),
     policy,
     keep: is.boolean.maybe().about("Of an agent's policy, what is left out stays. A pin of auto takes the pin away."),
@@ -59,12 +60,12 @@ export const modelMethods = {
   }),
   'models.letOther': repeatable().takesOnly(
     'Lets another model do the work that waits for the one the person chose: the lines of that chat, else all of it.',
-    { agentId: is.id, conversationId: is.id.maybe() },
+    { agentId: is.agentId, conversationId: is.id.maybe() },
   ),
   'routing.preview': reading<Route>().takesOnly(
     'The model, account and effort an agent would get for a text, and why.',
     {
-      agentId: is.id,
+      agentId: is.agentId,
       conversationId: is.id.maybe(),
       text: is.lines(20_000, { allowEmpty: true }).maybe(),
       mode: is.text(80).maybe(),
@@ -73,8 +74,8 @@ export const modelMethods = {
   ),
   'abilities.status': reading<Ability[]>().takesOnly('What the company can do right now beyond chatting.', {}),
   'spend.list': reading<SpendEntry[]>().takesOnly('What agents cost or spent on this PC, newest first.', {
-    agentId: is.id.maybe(),
-    since: is.integer(0).maybe(),
+    agentId: is.agentId.maybe(),
+    since: instantField.maybe(),
     limit: is.integer(1, 1000).maybe(),
     skip,
   }),

@@ -3,6 +3,7 @@ import { is } from '../fields/is.ts';
 import type { ShownSchedule } from '../records/schedule.ts';
 import { maxPreviewTimes } from '../schedules/next-fire-times.ts';
 import type { ScheduleSpec } from '../schedules/schedule-spec.ts';
+import { instantField } from './instant-field.ts';
 import { pastedField, scheduledLevelField, scheduleSpecField, scheduleSpecForms } from './line-fields.ts';
 import { method, reading } from './method.ts';
 
@@ -13,9 +14,9 @@ export const scheduleMethods = {
     'Lists reminders and scheduled messages; with all, the paused and ended ones too.',
     {
       conversationId: is.id.maybe(),
-      ownerId: is.id.maybe(),
+      ownerId: is.agentId.maybe(),
       all: is.boolean.maybe(),
-      endedSince: is.integer(0).maybe().about('Of the ended ones, only those that did something since this time.'),
+      endedSince: instantField.maybe().about('Of the ended ones, only those that did something since this time.'),
     },
   ),
   'schedules.update': method<ShownSchedule>().takesOnly(

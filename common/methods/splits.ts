@@ -4,7 +4,7 @@ import { reading, repeatable, skip } from './method.ts';
 
 export const splitMethods = {
   'splits.list': reading<SplitGroupView[]>().takesOnly('The work that agents have split into parts, newest first.', {
-    agentId: is.id.maybe(),
+    agentId: is.agentId.maybe(),
     parentRunId: is.id.about('The turn that split.').maybe(),
     groupId: is.id.maybe(),
     conversationId: is.id.maybe(),

@@ -53,7 +53,7 @@ export const systemMethods = {
   'system.prepareRestart': repeatable().takes('The updater pauses all work before it stops the app.', {
     cancel: is.boolean.maybe(),
     to: is.text(64).bounded().maybe(),
-    why: is.text().maybe(),
+    why: is.lines(undefined, { allowEmpty: true }).maybe(),
   }),
   'system.restoreStatus': reading<RestoreStatus>().takes('The restore that waits for a restart, and the last one.'),
   'system.restartRuntime': repeatable().takes('Restarts the runtime, which applies a staged restore.'),

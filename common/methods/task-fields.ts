@@ -6,10 +6,10 @@ import { is, readRecord } from '../fields/is.ts';
 import { readParams, rejectOversizedParam } from '../fields/params.ts';
 import { columnsThat } from '../records/shared-columns.ts';
 import type { Task } from '../records/task.ts';
-import { lastInstant } from '../schedules/schedule-spec.ts';
 import { maxSteps } from '../tasks/steps.ts';
 import { taskKinds } from '../tasks/task-state.ts';
 import { maxTaskTitle } from '../written-limits.ts';
+import { instantField } from './instant-field.ts';
 
 const maxSort = 1e15;
 const maxAnswerChars = 262_144;
@@ -20,7 +20,7 @@ export const taskField = {
   /** "me", "team", an agent or a colleague. */
   target: is.text(120),
   /** Bounded, because whatever rings or shows a task turns its times into dates. */
-  time: is.integer(0, lastInstant).maybe(),
+  time: instantField.maybe(),
   notes: is.words(50_000, { allowEmpty: true }).maybe(),
   kind: is.oneOf(taskKinds).maybe(),
   plan: is.texts(maxSteps, maxTaskTitle).maybe().words(),

@@ -4,6 +4,7 @@ import { maxCardTasks } from '../tasks/cards/waiting-card.ts';
 import { maxTaskLines } from '../tasks/steps.ts';
 import { closedStatuses, openStatuses } from '../tasks/task-state.ts';
 import { maxCardReply } from '../written-limits.ts';
+import { instantField } from './instant-field.ts';
 import { attachmentsField } from './line-fields.ts';
 import { lineFromField } from './line-from-field.ts';
 import { longList, method, reading, skip } from './method.ts';
@@ -24,14 +25,14 @@ export const taskMethods = {
       // Its reader words an unknown status for the owner and for a colleague differently.
       status: is.field<string[], readonly TaskStatus[]>(statusWords.shape.keywords, statusWords.read).maybe(),
       assigneeKind: is.oneOf(assigneeKinds).maybe(),
-      assigneeId: id.maybe(),
+      assigneeId: is.agentId.maybe(),
       spaceId: id.maybe(),
       search: is.text(200, { allowEmpty: true }).maybe(),
       includeSteps: is.boolean.maybe(),
       limit: is.integer(1, 1000).maybe(),
       skip,
-      completedSince: is.integer(0).maybe(),
-      completedBefore: is.integer(0).maybe(),
+      completedSince: instantField.maybe(),
+      completedBefore: instantField.maybe(),
       givenBy: target.maybe(),
       newest: is.boolean.maybe().about('The newest first.'),
       olderThan: is
@@ -42,7 +43,7 @@ export const taskMethods = {
   ),
   'tasks.get': reading<TaskView & { workedMs?: number }>().takes('Gives one task with its to-dos.', {
     id,
-    workedSince: is.integer(0).maybe().about('Also gives how long agents have worked on them on this PC since then.'),
+    workedSince: instantField.maybe().about('Also gives how long agents have worked on them on this PC since then.'),
   }),
   'tasks.create': method<TaskView>().takes('Makes a quest or a to-do for "me", "team", an agent or a colleague.', {
     conversationId: id.maybe(),

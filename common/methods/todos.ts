@@ -2,6 +2,7 @@ import { is } from '../fields/is.ts';
 import type { TaskView } from '../records/task.ts';
 import { repeatPresets } from '../tasks/todo-repeat.ts';
 import { maxDeclineReason } from '../written-limits.ts';
+import { instantField } from './instant-field.ts';
 import { longList, method, skip } from './method.ts';
 import { taskField } from './task-fields.ts';
 
@@ -24,7 +25,7 @@ export const todoMethods = {
       messageId: is.id.maybe(),
       blockIndex: is.integer(0, 1000).maybe(),
       minutes: is.integer(1, maxSnoozeMinutes).maybe(),
-      until: is.integer(0).maybe(),
+      until: instantField.maybe(),
     },
   ),
   'todos.typed': method().takesOnly(

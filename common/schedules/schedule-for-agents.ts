@@ -50,6 +50,8 @@ export const repeatField = is
 /** What `repeatField` offers, as it arrives. */
 type Repeat = { [Name in keyof ReturnType<(typeof repeatField)['read']>]?: unknown };
 
+/** Of a single time. */
+export const pastText = 'That time is in the past.';
 const giveWhen = 'Give when: {"at": "<time>"} or {"repeat": {"every" | "times" | "cron": …}}.';
 const interval = /^(?:every\s+)?(\d+(?:\.\d+)?)?\s*(m|mins?|minutes?|h|hrs?|hours?|d|days?|w|weeks?)$/i;
 const unitsOfAdverbs: Record<string, string> = { hourly: 'hour', daily: 'day', weekly: 'week' };
@@ -69,7 +71,7 @@ function onceSpec(when: unknown, now: number, tz: string): ScheduleSpec | string
   const isDate = /^\d{4}-/.test(String(when).trim());
   const problem = isDate ? undefined : midnightProblem(when, at, now, tz);
   if (problem) return problem;
-  return at < now - minuteMs ? 'That time is in the past.' : { at, tz, catchUp: 'once' };
+  return at < now - minuteMs ? pastText : { at, tz, catchUp: 'once' };
 }
 
 /** Whoever names a day alone doesn't mean its midnight, when it would come. */

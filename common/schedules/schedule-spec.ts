@@ -33,6 +33,11 @@ export const repeatRules = ['cron', 'everyMs', 'times'] as const satisfies (keyo
 /** Nothing fires later: dates are written with four digits for the year. */
 export const lastInstant = Date.UTC(9999, 11, 28);
 
+/** A time of this century or the next ones that somebody gave in seconds. */
+export function isInSeconds(at: number): boolean {
+  return at >= 1e9 && at < 1e11;
+}
+
 export function isRepeatSpec(spec: ScheduleSpec): boolean {
   return repeatRules.some((rule) => spec[rule] !== undefined);
 }

@@ -147,7 +147,11 @@ export class CalendarSources {
     const connectedOn = ({ createdAt }: CalendarSource) => localDate(createdAt, zone);
     const connectedAt = ({ createdAt }: CalendarSource) => fullDateTime(createdAt, zone);
     const traits = [room, service, connectedOn, connectedAt];
-    return nameAmong(id, this.#sources.list(), ({ label }) => label, traits);
+    // Nobody sees a colleague's beside others.
+    const listOf = ({ ownerId }: CalendarSource) => (isPersonId(ownerId) ? ownerId : humanId);
+    const source = this.#sources.get(id);
+    const beside = source ? this.#sources.list().filter((one) => listOf(one) === listOf(source)) : [];
+    return nameAmong(id, beside, ({ label }) => label, traits);
   }
 
   entryNameOf(id: string): string | undefined {

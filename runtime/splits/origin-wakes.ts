@@ -7,16 +7,23 @@ import {
 } from '../../common/records/split.ts';
 import { cutText } from '../../common/text/cut-text.ts';
 import { guarded } from '../../machine/log/log.ts';
+import type { Wake } from '../tasks/wakes/wake.ts';
 import { wordsOfTurn } from '../turns/input/words-of.ts';
 import { fullOrigin } from './full-origin.ts';
 import type { SplitCore } from './split-core.ts';
 
 const noteChars = 6000;
+const keyStart = 'splits:';
 const wayBack = 'are in this turn\'s input under "Split results": I merge them.';
 
 /** All wakes of one group become one. */
 function keyOf({ id }: SplitGroup): string {
-  return `splits:${id}`;
+  return keyStart + id;
+}
+
+/** The group whose results a wake tells of. */
+export function groupIdOfWake({ coalesceKey = '' }: Pick<Wake, 'coalesceKey'>): string | undefined {
+  return coalesceKey.startsWith(keyStart) ? coalesceKey.slice(keyStart.length) : undefined;
 }
 
 export function wakeOrigin({ services }: SplitCore, group: SplitGroup, note: string): void {

@@ -3,6 +3,7 @@ import { guarded } from '../../machine/log/log.ts';
 import { wordsOfTurn } from '../turns/input/words-of.ts';
 import { fullOrigin } from './full-origin.ts';
 import { isUnread } from './origin-wakes.ts';
+import { homeOfGroup } from './picked-model.ts';
 import { digestOf, markGathered } from './results.ts';
 import type { SplitCore } from './split-core.ts';
 import { movedResultsText } from './texts/results-text.ts';
@@ -17,12 +18,12 @@ export function sendResultsAlong(core: SplitCore, agentId: string): void {
     if (shown.length === 0) continue;
     const { conversationId, taskId, parentRunId } = group;
     const send = () => {
-      const note = movedResultsText(services, { group, parts, shown }, digestOf(core), from);
-      markGathered(
-        core,
-        parentRunId,
-        shown.map(({ id }) => id),
-      );
+      const isHome = homeOfGroup(services, group) !== undefined;
+      const note = isHome
+        ? `Parts of me ended on ${from}, where I worked until I moved. They worked for a model at home alone, so what they brought back stays there: whoever waits for it hears that from me.`
+        : movedResultsText(services, { group, parts, shown }, digestOf(core), from);
+      const splitIds = shown.map(({ id }) => id);
+      markGathered(core, parentRunId, splitIds);
       services.wakes.wake({
         agentId,
         conversationId,

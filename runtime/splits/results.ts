@@ -2,7 +2,8 @@ import { OstrelError } from '../../common/errors.ts';
 import { type SplitGroup, type SplitPart, tellingGroupStatuses } from '../../common/records/split.ts';
 import { guarded } from '../../machine/log/log.ts';
 import { colleaguesBehind } from '../visibility/colleague-turn.ts';
-import { forgetAsked, isAsked } from './asked-groups.ts';
+import { pickedHome } from '../visibility/words-nearby.ts';
+import { forgetMarks, isMarked } from './group-marks.ts';
 import { isOpenNow } from './is-open-now.ts';
 import { cancelOriginWake, hasOriginWake, isUnread } from './origin-wakes.ts';
 import type { SplitCore } from './split-core.ts';
@@ -38,12 +39,13 @@ export function pendingResults(
   { conversationId, runId }: ResultsReader,
 ): PendingResults | undefined {
   const people = runId ? colleaguesBehind(core.services, runId) : [];
+  const home = runId ? pickedHome(core.services.runs.get(runId)) : undefined;
   const groups = core.store.listGroups({ agentId, thread, statuses: tellingGroupStatuses }).reverse();
   const shown = groups.flatMap((group): ShownGroup | [] => {
     if (group.conversationId !== conversationId && hasOriginWake(core, group)) return [];
     // The turn goes on with them as with its own work, so it must have no more rights than they had.
     const isForThem = colleaguesBehind(core.services, group.parentRunId).every((id) => people.includes(id));
-    if (!isForThem || !isOpenNow(core.services, group)) return [];
+    if (!isForThem || !isOpenNow(core.services, group, home)) return [];
     const parts = core.partsOf(group);
     const unread = parts.filter(isUnread);
     return unread.length > 0 ? { group, parts, shown: unread } : [];
@@ -57,7 +59,7 @@ export function pendingResults(
 
 /** Whether somebody in this chat waits for what the turn that takes in the group's last results makes of them. */
 export function isAwaited({ services: { kv } }: SplitCore, group: SplitGroup, conversationId?: string): boolean {
-  return group.status === 'settled' && group.conversationId === conversationId && isAsked(kv, group.id);
+  return group.status === 'settled' && group.conversationId === conversationId && isMarked(kv, 'asked', group.id);
 }
 
 export function awaitedResults(core: SplitCore, group: SplitGroup, awaited: readonly SplitPart[]): string {
@@ -111,7 +113,7 @@ function endIfGathered(core: SplitCore, groupId: string): void {
   cancelOriginWake(core, group);
   if (group.status !== 'settled') return;
   core.store.updateGroup(groupId, { status: 'gathered', gatheredAt: core.now });
-  forgetAsked(core.services.kv, groupId);
+  forgetMarks(core.services.kv, groupId);
 }
 
 export function digestOf({ services }: SplitCore): StepDigest {

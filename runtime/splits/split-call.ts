@@ -46,7 +46,8 @@ export interface SplitQuery {
 }
 
 /** A group at work, in numbers. */
-export interface ActiveGroup extends Pick<SplitGroup, 'id' | 'goal' | 'thread' | 'conversationId' | 'parts'> {
+export interface ActiveGroup
+  extends Pick<SplitGroup, 'id' | 'parentRunId' | 'goal' | 'thread' | 'conversationId' | 'parts'> {
   status: 'pending' | 'running';
   done: number;
   running: number;

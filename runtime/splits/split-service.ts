@@ -21,13 +21,14 @@ import { splitIdOf } from '../../common/threads.ts';
 import { minuteMs } from '../../common/time/durations.ts';
 import { guarded, guardedAsync } from '../../machine/log/log.ts';
 import type { Services } from '../services.ts';
+import type { Wake } from '../tasks/wakes/wake.ts';
 import { longestCallMs } from '../turns/run/brakes.ts';
 import { openThreadsOfParts } from '../turns/sessions/close-thread.ts';
-import { markAsked } from './asked-groups.ts';
+import { markGroup } from './group-marks.ts';
 import { storeCall } from './making/create-group.ts';
 import { type PartChanges, tunedFields } from './making/tune-part.ts';
 import { endOriginTurn, type OriginEnd, startGroup } from './origin-turns.ts';
-import { hasOriginWake, isUnread, notesBlock, wakeForUnread } from './origin-wakes.ts';
+import { groupIdOfWake, hasOriginWake, isUnread, notesBlock, wakeForUnread } from './origin-wakes.ts';
 import { notedEnd, type PartEnd } from './parts/decided-end.ts';
 import { endParts, type PartsPlace, pauseParts } from './parts/end-parts.ts';
 import { isCutAgainAndAgain } from './parts/may-run-again.ts';
@@ -36,6 +37,7 @@ import { keepPartNote, notesFor } from './parts/part-notes.ts';
 import { PartRunner } from './parts/part-runner.ts';
 import { cutByCrash, startNote } from './parts/part-texts.ts';
 import { stopParts } from './parts/stop-parts.ts';
+import { homeOfGroup } from './picked-model.ts';
 import {
   awaitedResults,
   isAwaited,
@@ -216,7 +218,25 @@ export class SplitService {
     endOriginTurn(this.#core, this.#runner, runId, how);
     const { store, services, now } = this.#core;
     const left = askedIn.flatMap((id) => store.listGroups({ parentRunId: id, statuses: activeGroupStatuses }));
-    for (const { id } of left) markAsked(services.kv, id, now);
+    for (const { id } of left) markGroup(services.kv, 'asked', id, now);
+  }
+
+  // For a model that the person picked
+
+  /** The model at home for whose words alone the results are that the wake tells of. */
+  homeOfResults(wake: Pick<Wake, 'coalesceKey'>): string | undefined {
+    const group = this.#core.store.getGroup(groupIdOfWake(wake) ?? '');
+    return group && homeOfGroup(this.#core.services, group);
+  }
+
+  letResultsLeaveHome(wake: Pick<Wake, 'coalesceKey'>): void {
+    const groupId = groupIdOfWake(wake);
+    if (groupId) markGroup(this.#core.services.kv, 'free', groupId, this.#core.now);
+  }
+
+  /** Has other models do what waits in the chat for one that the person picked. Says whether anything did. */
+  letOtherModel(agentId: string, chatId: string | undefined): boolean {
+    return this.#runner.letOtherModel(agentId, chatId);
   }
 
   // For the turn of a part
@@ -425,11 +445,12 @@ function activeGroups(
 }
 
 function inNumbers(core: SplitCore, group: SplitGroup): ActiveGroup {
-  const { id, goal, thread, conversationId, parts } = group;
+  const { id, parentRunId, goal, thread, conversationId, parts } = group;
   const statuses = core.partsOf(group).map(({ status }) => status);
   const count = (...wanted: typeof statuses) => statuses.filter((status) => wanted.includes(status)).length;
   return eachField({
     id,
+    parentRunId,
     goal,
     thread,
     conversationId,

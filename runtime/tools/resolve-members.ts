@@ -8,7 +8,7 @@ import { isPlainObject, type JsonObject } from '../../common/json.ts';
 import { meantBy, severalText } from '../../common/named.ts';
 import type { Agent } from '../../common/records/agent.ts';
 import type { Person } from '../../common/records/person.ts';
-import { capitalized } from '../../common/text/cut-text.ts';
+import { capitalized, firstChars } from '../../common/text/cut-text.ts';
 import { archivedText } from '../org/chats/member-checks.ts';
 import { agentsFor, peopleFor, readerOfTurn } from '../visibility/company-lists.ts';
 import { isHumanMemberId } from '../visibility/member-ids.ts';
@@ -75,7 +75,20 @@ export function withAgentIds(context: NamingContext, names: readonly string[], a
   return Object.fromEntries(entries);
 }
 
-function agentIdOf({ services, runId }: NamingContext, given: string): string {
+/** The same for a method, which would answer for nobody as for an agent who has nothing. */
+export function withNamedAgents(context: Omit<NamingContext, 'agent'>, names: readonly string[], params: JsonObject) {
+  const said = names.flatMap((name) => (typeof params[name] === 'string' ? [[name, params[name]] as const] : []));
+  if (said.length === 0) return params;
+  const ids = said.map(([name, given]) => {
+    const id = agentIdOf(context, given);
+    if (!context.services.agents.get(id) && !isHumanId(id) && id !== systemId)
+      throwBadRequest(`Nobody is called "${firstChars(given, 80)}".`, { param: name });
+    return [name, id];
+  });
+  return { ...params, ...Object.fromEntries(ids) };
+}
+
+function agentIdOf({ services, runId }: Omit<NamingContext, 'agent'>, given: string): string {
   if (!given.trim() || services.agents.get(given)) return given;
   const meant = meantBy(given, agentsFor(services, readerOfTurn(services, runId)), calledBy);
   if (meant.is === 'several') throwBadRequest(severalText(given, meant.things));

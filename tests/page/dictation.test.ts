@@ -133,6 +133,22 @@ test('what was said when the page went is in the composer at the next visit', as
   expect([await text(), provider.posts.length]).toEqual(['Water the plants.', 1]);
 });
 
+test('a line that is sent while words of the last visit are still being heard takes them along', async () => {
+  const { page, chat, button, provider, speak, lines } = await speaking();
+  let answer = () => {};
+  const wait = new Promise<void>((resolve) => (answer = resolve));
+  provider.answer(transcriptions, { json: { text: 'Water the plants.' }, wait });
+  await speak(4);
+  await page.reload();
+  await chat.loaded();
+  await chat.field.fill('Today:');
+  await button('Transcribing dictation').waitFor();
+  await button('Send').click();
+  await chat.log.getByText('Transcribing…').waitFor();
+  answer();
+  await expect.poll(lines).toMatchObject([{ body: 'Today: Water the plants.' }]);
+});
+
 test('without a connection the recording waits in its composer, also after a reload, and is heard once', async () => {
   const { runtime, chatId, page, button, link, hears, speak, text, provider, lines } = await speaking();
   hears('Buy oats.');
@@ -180,6 +196,26 @@ test('a recording for a chat that was deleted before it went can still be heard'
   await expect.poll(() => page.evaluate(() => localStorage.getItem('ot.stranded'))).toBe('["Buy oats."]');
 });
 
+test('whoever has gone on is led to the recording that stands in place of their words', async () => {
+  const { page, button, provider, speak } = await speaking();
+  provider.answer(transcriptions, { status: 400 });
+  await speak(2);
+  await page.evaluate(() => location.assign('#/tasks'));
+  await button('Stop').click();
+  await page.getByText(/^Dictation not transcribed · /).waitFor();
+  await button('Open').click();
+  await button('Transcribe again').waitFor();
+});
+
+test('what is said into a chat that is deleted meanwhile is left to the person', async () => {
+  const { runtime, chatId, page, button, hears, speak } = await speaking();
+  hears('Buy oats.');
+  await speak(2);
+  await runtime.call('chats.delete', { id: chatId });
+  await button('Stop').click();
+  await expect.poll(() => page.evaluate(() => localStorage.getItem('ot.stranded'))).toBe('["Buy oats."]');
+});
+
 test('a runtime that is killed while it hears is not paid for twice, and the recording stays', async () => {
   const { page, runtime, button, hears, speak, text, provider } = await speaking();
   provider.answer(transcriptions, 'hang');
@@ -200,8 +236,10 @@ test('a refused transcription leaves the recording, and a refused microphone its
   const { page, button, provider, speak, lines } = await speaking();
   provider.answer(transcriptions, { status: 400 });
   await speak(2);
-  await button('Stop dictation').click();
+  await button('Send').click();
   await page.getByText(/^Dictation not transcribed · .*The recording was attached instead\.$/).waitFor();
+  await page.getByText(/^Not sent yet · /).waitFor();
+  expect(await lines()).toEqual([]);
   await button('Send').click();
   await expect.poll(lines).toMatchObject([{ attachments: [{ name: expect.stringMatching(/^Dictation .*\.wav$/) }] }]);
 

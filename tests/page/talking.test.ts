@@ -40,19 +40,38 @@ test('a spoken line is answered aloud, and speaking over the answer silences it'
   await expect.poll(() => page.evaluate(() => stillOpen())).toEqual(['a graph running']);
 });
 
-test('what is said right before hanging up still belongs to the call', async () => {
-  const { runtime, lines, levels, button, callManager } = await talkingPage('Fine.');
+const lookElsewhere = () => {
+  Object.defineProperty(document, 'hidden', { value: true, configurable: true });
+  document.dispatchEvent(new Event('visibilitychange'));
+};
+
+test.each<[way: string, leave: (page: Awaited<ReturnType<typeof talkingPage>>) => Promise<void>]>([
+  ['hanging up', ({ button }) => button('End voice').click()],
+  ['looking at another tab', ({ page }) => page.evaluate(lookElsewhere)],
+  ['dictating', ({ button }) => button('Dictate').click()],
+])('what is said right before %s still belongs to the call', async (_, leave) => {
+  const talking = await talkingPage('Fine.');
+  const { runtime, lines, levels, callManager } = talking;
   const running = async () => (await runtime.call('calls.live')).calls.map(({ callId }) => callId);
   say(silence(3), voice(1.5), silence(60));
   await callManager();
   const heard = async () => (await levels()).heard;
   await expect.poll(heard).toBeGreaterThan(0.1);
   const [id] = await running();
-  await expect.poll(heard).toBe(0);
-  await button('End voice').click();
+  await expect.poll(heard).toBeLessThan(0.02);
+  await leave(talking);
   await expect.poll(running).toEqual([]);
   const said = (await lines()).filter(({ authorKind }) => authorKind === 'human');
   expect(said).toMatchObject([{ body: expect.stringMatching(/^Heard/), meta: { call: { id } } }]);
+});
+
+test('whoever looks at something else during a call reads in its pill why they hear nothing', async () => {
+  const { page, button, callManager } = await talkingPage('Fine.', { speaks: false });
+  say(silence(3), voice(1.5), silence(60));
+  await callManager();
+  await page.getByText('Can’t speak here').waitFor();
+  await button('Shrink the call').click();
+  await button('Back to the call').getByText('Can’t speak here').waitFor();
 });
 
 /** A voice of the browser that reads for a minute, unless it is stopped. */

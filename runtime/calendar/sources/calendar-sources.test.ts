@@ -1,6 +1,7 @@
 import { createServer, type ServerResponse } from 'node:http';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { deferred } from '../../../common/deferred.ts';
+import { newId } from '../../../common/ids.ts';
 import { dayMs, hourMs, minuteMs } from '../../../common/time/durations.ts';
 import { closeAtOnce, listenOnLoopback } from '../../../fakes/loopback.ts';
 import { insertRows } from '../../../tests/support/insert-rows.ts';
@@ -120,6 +121,8 @@ test.each([
 
 test('a calendar that is connected already is not connected twice, and namesakes can be told apart', async () => {
   const { calendarSources, source, url, shown, services } = await linked('Training');
+  // A colleague's stands in no list beside them.
+  insertRows(services.db, 'calendar_sources', { id: 'cal_1', owner_id: newId('per'), kind: 'ics', label: 'Club' });
   calendarSources.update(source.id, { visible: false });
   const again = await calendarSources.addIcs({ url: url.replace('http:', 'HTTP:') }, 'human');
   expect([again, shown()]).toMatchObject([{ id: source.id, label: 'Club', visible: true }, [{}]]);

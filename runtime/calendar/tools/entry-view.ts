@@ -1,6 +1,7 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import type { NothingElse } from '../../../common/nothing-else.ts';
 import { type CalendarEntry, entryKinds, localSource, type TimeSpan } from '../../../common/records/calendar-entry.ts';
+import { daysRead } from '../../../common/records/calendar-source.ts';
 import type { Task } from '../../../common/records/task.ts';
 import { brief, firstChars } from '../../../common/text/cut-text.ts';
 import { listText } from '../../../common/text/present-texts.ts';
@@ -119,10 +120,13 @@ function untrusted(text: string): string {
   return `[untrusted] ${brief(text, maxText)}`;
 }
 
-/** Names the calendars that could not be read; others than their owner don't hear what they are called. */
+/**
+ * Names the calendars that could not be read; others than their owner don't hear what they are called. Days that are never read are
+ * no fault that anybody could mend.
+ */
 export function staleText(unread: readonly string[], hearsNames: boolean): string | undefined {
   if (unread.length === 0) return undefined;
   const nameOf = (label: string) => (hearsNames && label !== someCalendar ? quoted(label, maxText) : someCalendar);
   const names = [...new Set(unread.map(nameOf))];
-  return `Can't be read now: ${listText(names)}. Appointments may be missing or old here, and hours that look free may be taken. calendar.connect list says why.`;
+  return `Can't be read now: ${listText(names)}. Appointments may be missing or old here, and hours that look free may be taken. Connected calendars are read from ${daysRead.back} days ago to ${daysRead.ahead} days ahead; within these, calendar.connect list says why.`;
 }

@@ -14,6 +14,7 @@ import {
   type VoiceFunction,
   voiceFunctions,
 } from './hand-over.ts';
+import { endOfSpeech, LastWords } from './last-words.ts';
 import { SpeechEdges } from './speech-edges.ts';
 import { openVoiceSocket, type ProviderAccess, type VoiceLine } from './voice-socket.ts';
 
@@ -95,6 +96,7 @@ export class GeminiSession implements VoiceSession {
   readonly transport = 'socket';
   readonly #resampler = new PcmResampler();
   readonly #edges: SpeechEdges;
+  readonly #lastWords = new LastWords();
   #quiet = false;
   #answering = false;
   /** Nobody is to hear the rest of the answer, or the one that we have just asked for. */
@@ -167,6 +169,14 @@ export class GeminiSession implements VoiceSession {
     this.#put({ text: `[From now on] ${rule}`, key: 'quiet' });
   }
 
+  drain(ms: number): Promise<void> | undefined {
+    const isAnswered = this.#answerWait === undefined || this.#isAsked;
+    if (isAnswered && !this.#edges.speaking && !this.#heard) return undefined;
+    this.interrupt();
+    this.sendAudio(endOfSpeech);
+    return this.#lastWords.wait(ms);
+  }
+
   close(): void {
     this.line.close();
   }
@@ -187,6 +197,11 @@ export class GeminiSession implements VoiceSession {
       this.#heard += heard;
       const text = oneLine(this.#heard);
       if (text) this.events.heardPartial(text);
+    }
+    if (this.#lastWords.isAwaited) {
+      // Nobody hears its answer, which only tells that it has heard all.
+      if (this.#heard && !heard) this.#lastWords.came();
+      return;
     }
     const { parts } = asObject(content.modelTurn);
     if (Array.isArray(parts)) this.#answer(asObjects(parts));

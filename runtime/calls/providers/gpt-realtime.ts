@@ -6,6 +6,7 @@ import { accountHeaders } from '../../models/http/account-headers.ts';
 import { type MadeAnswers, SpokenAnswers } from '../voices/spoken-answers.ts';
 import type { VoiceConfig, VoiceEvents, VoiceSession } from '../voices/voice-engine.ts';
 import { answerHandOver, answerTool, maxTextLength, noteToPassOn, quietText, voiceFunctions } from './hand-over.ts';
+import { endOfSpeech, LastWords } from './last-words.ts';
 import { openVoiceSocket, type ProviderAccess, type VoiceLine, voiceTexts } from './voice-socket.ts';
 
 const errorTexts: [RegExp, string][] = [
@@ -44,6 +45,9 @@ export class GptSession implements VoiceSession {
   #instructions: string;
   #quiet = false;
   #personSpeaks = false;
+  /** What the person says, or has just said, is not written down yet. */
+  #isUnwritten = false;
+  readonly #lastWords = new LastWords();
   /** The provider makes an answer, or we have asked for one. */
   #answering = false;
   #requested = false;
@@ -129,6 +133,13 @@ export class GptSession implements VoiceSession {
     if (!quiet && this.#owes) this.#respond();
   }
 
+  drain(ms: number): Promise<void> | undefined {
+    if (!this.#isUnwritten) return undefined;
+    this.interrupt();
+    this.sendAudio(endOfSpeech);
+    return this.#lastWords.wait(ms);
+  }
+
   close(): void {
     this.line.close();
   }
@@ -141,9 +152,11 @@ export class GptSession implements VoiceSession {
 
   handle(frame: JsonObject): void {
     const { events, answers } = this;
+    // Nobody hears its answer.
+    if (this.#lastWords.isAwaited && !/^(input_audio|conversation)/.test(asText(frame.type))) return;
     switch (frame.type) {
       case 'input_audio_buffer.speech_started':
-        this.#personSpeaks = true;
+        this.#personSpeaks = this.#isUnwritten = true;
         this.#cutByProvider = this.#answering;
         events.speechStarted();
         break;
@@ -161,6 +174,10 @@ export class GptSession implements VoiceSession {
       case 'conversation.item.input_audio_transcription.completed':
         this.#partials.delete(asText(frame.item_id));
         tellText(frame.transcript, (text) => events.heard(text));
+        this.#written();
+        break;
+      case 'conversation.item.input_audio_transcription.failed':
+        this.#written();
         break;
       case 'response.created':
         this.#answering = true;
@@ -195,6 +212,12 @@ export class GptSession implements VoiceSession {
         this.#error(frame);
         break;
     }
+  }
+
+  #written(): void {
+    if (this.#personSpeaks) return;
+    this.#isUnwritten = false;
+    this.#lastWords.came();
   }
 
   #heardPartial(id: string, delta: string): void {

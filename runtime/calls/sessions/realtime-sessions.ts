@@ -127,8 +127,14 @@ export class RealtimeSessions {
   close(id: string, device: string): void {
     if (!this.#sessions.has(id)) return;
     const session = this.#need(id, device);
-    session.end('Realtime voice ended.');
-    this.services.calls.log.end(session.place.callId, device);
+    const { callId } = session.place;
+    const { log } = this.services.calls;
+    try {
+      log.end(callId, device);
+    } finally {
+      // A call that is over ends its voice once that has the person's last words.
+      if (log.holder(callId) !== undefined || !session.isOpen) session.end('Realtime voice ended.');
+    }
   }
 
   stop(): void {

@@ -9,6 +9,7 @@ import type { LiveCall } from '../hub/live-call.ts';
 import { boundCall } from '../words/nearby-words.ts';
 import type { CallTeam } from '../words/talker/talker-prompt.ts';
 import { speakerTag, stopTag } from '../words/talker/voice-answer.ts';
+import { namesForVoice } from '../words/voice-agent.ts';
 
 export interface TalkerSpeaker {
   agentId: string;
@@ -34,7 +35,8 @@ export function talkerSpeaker(services: Services, { id: callId, state }: LiveCal
   const hearers = colleaguesOf(services, conversationId);
   if (present.length < 2) return { agentId, bound: boundCall(services, conversationId, [agentId]), hearers };
 
-  const named = (some: typeof present) => some.map((agent) => ({ id: agent.agentId, name: agent.name }));
+  const names = namesForVoice(agents);
+  const named = (some: typeof present) => some.map(({ agentId: id, name }) => ({ id, name: names.get(id) ?? name }));
   const others = present.filter((agent) => agent !== first);
   const { by, why } = services.calls.log.record(conversationId, callId)?.ring ?? {};
   const ringBy = by && services.agents.get(by)?.name;
@@ -63,7 +65,7 @@ export function answerSpeaker(
   if (!tag) return text === '' || (text.startsWith('<') && !text.includes('>')) ? undefined : '';
   const name = tag[1]?.trim() ?? '';
   const meant = meantBy(name, [...team.inCall, ...team.listening], (agent) => agent.name);
-  // Of two that are called so, whoever is in the call before the one who listens.
+  // A model that leaves out the id of a namesake means whoever is in the call before the one who listens.
   const known = meant.is === 'several' ? meant.things[0] : meant.is === 'one' ? meant.thing : team.inCall[0];
   return name && known?.id;
 }

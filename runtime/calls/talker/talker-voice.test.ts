@@ -5,6 +5,7 @@ import { minuteMs } from '../../../common/time/durations.ts';
 import { callers, callMethod } from '../../../tests/support/call-method.ts';
 import { useFakeTimers } from '../../../tests/support/fake-timers.ts';
 import { settled } from '../../../tests/support/test-turns.ts';
+import { AgentStore } from '../../org/agents/agent-store.ts';
 import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
 import { ownersWords } from '../../visibility/whose-words.ts';
 import { joinNoteLine } from '../log/join-note.ts';
@@ -95,6 +96,19 @@ test.each(['idle', 'at work'])(
     expect([told.match(/Offer\?/g), told.match(/Paper\./g)]).toEqual([['Offer?'], ['Paper.']]);
   },
 );
+
+test('of two agents with one name, the voice speaks for the one who is meant, and passes work on to it', async () => {
+  const { hear, asked, atWork, theo } = await spokenCall(({ services, mara, ben, theo }) => {
+    new AgentStore(services.db).save({ ...services.agents.require(theo), name: 'Ben' });
+    return [mara, ben, theo];
+  });
+  await hear('Ask the Ben who writes the texts for the slogan.');
+  const question = await asked();
+  const names = question.system.stable.match(/Ben \([\d.]+\)/g);
+  expect(new Set(names)).toHaveLength(2);
+  await question.end(`<as name="Ben (${theo})">I look. <main now>Find the slogan.</main>`);
+  expect((await atWork(theo)).text).toContain('Find the slogan.');
+});
 
 test.each([
   ['still writes', 'At nine in the big room, as', undefined],

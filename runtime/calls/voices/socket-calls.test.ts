@@ -47,6 +47,28 @@ for (const [provider, costUsd] of [
   });
 }
 
+test.each(['openai', 'google'] as const)(
+  '%s: what is said right before hanging up belongs to the call',
+  async (provider) => {
+    let write = () => {};
+    const writing = new Promise<void>((resolve) => (write = resolve));
+    const hear = vi.fn(() => writing.then(() => 'Order paper, too.'));
+    const { services, socketVoice, talk, lines, record } = await voicedCompany({ hear });
+    await socketVoice(provider);
+    const pc = await talk('pc');
+    pc.say('Order paper, too.');
+    await vi.waitFor(() => expect(hear).toHaveBeenCalled());
+    services.calls.sessions.close(pc.sessionId, 'pc');
+    expect(services.calls.rings.live()).toEqual([]);
+    write();
+    await vi.waitFor(() => expect(pc.closed).toBe('Realtime voice ended.'));
+    expect([lines(), record(pc.callId).lines.map(({ text }) => text)]).toEqual([
+      ['Order paper, too.'],
+      ['Order paper, too.'],
+    ]);
+  },
+);
+
 test('a voice in a call falls silent with its deleted key, and the free one goes on', async () => {
   const { services, socketVoice, talk, lines, live } = await voicedCompany({ reply: () => endless });
   await socketVoice('openai');

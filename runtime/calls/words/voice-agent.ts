@@ -1,7 +1,9 @@
 import { directPairOf } from '../../../common/chats/direct-pair.ts';
 import { linkRole } from '../../../common/devices/link-role.ts';
 import { OstrelError } from '../../../common/errors.ts';
+import { meantBy } from '../../../common/named.ts';
 import type { Agent } from '../../../common/records/agent.ts';
+import type { LiveCallAgent } from '../../../common/records/call.ts';
 import { brief } from '../../../common/text/cut-text.ts';
 import { withoutEnd } from '../../../common/text/without-end.ts';
 import type { Services } from '../../services.ts';
@@ -71,6 +73,13 @@ export function voiceAgentOf(services: Needs, chatId: string): string {
   const agentId = wishes.find(isThere);
   if (agentId) return agentId;
   throw new OstrelError('unavailable', 'Realtime voice speaks as an agent of the chat; this chat has none.');
+}
+
+/** What a model that answers by names calls the agents of a call, by id: namesakes as "Ben (1.1.5)", which `meantBy` reads. */
+export function namesForVoice(agents: readonly Pick<LiveCallAgent, 'agentId' | 'name'>[]): ReadonlyMap<string, string> {
+  const named = agents.map(({ agentId: id, name }) => ({ id, name }));
+  const isShared = (said: string) => meantBy(said, named, ({ name }) => name).is === 'several';
+  return new Map(named.map(({ id, name }) => [id, isShared(name) ? `${name} (${id})` : name]));
 }
 
 /** "Ben (does the books)" */

@@ -65,6 +65,13 @@ export function unarchiveForLine(services: Pick<Services, 'clock' | 'chats'>, li
   if (chat.archivedAt !== undefined) unarchiveForOwner(services, line, services.chats.require(chat.id));
 }
 
+/** What an agent is told whose line has just been posted where the person doesn't look. */
+export function unseenText({ chats }: Pick<Services, 'chats'>, line: Message): string | undefined {
+  const isAway = chats.get(line.conversationId)?.archivedAt !== undefined;
+  if (!isAway || line.silent || !chats.isMember(line.conversationId, humanId)) return undefined;
+  return 'The person has archived this chat and is not shown the line. An important one, or one that names them with @, brings the chat back.';
+}
+
 function unarchiveForOwner(services: Pick<Services, 'clock' | 'chats'>, line: Message, chat: Conversation): void {
   const reason = reasonToComeBack(line, chat, humanId);
   if (!reason) return;

@@ -1,6 +1,6 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import { OstrelError } from '../../../common/errors.ts';
-import { humanId, isOtherHuman } from '../../../common/ids.ts';
+import { humanId } from '../../../common/ids.ts';
 import type { ChatSettings, Conversation, Member } from '../../../common/records/conversation.ts';
 import { newRecordId } from '../../numbers/new-record-id.ts';
 import type { Services } from '../../services.ts';
@@ -28,7 +28,7 @@ export function createChat(services: Services, input: NewChat): Conversation {
   const { createdBy, humans = true } = input;
   const agentIds = [...new Set(input.agentIds)];
   const agents = agentIds.map((id) => requireAgent(services, id));
-  const people = [...new Set(input.people)].filter(isOtherHuman);
+  const people = [...new Set(input.people)].filter((id) => id !== humanId);
   for (const id of people) requireInCompany(services, id);
   refuseMixedCompanies(services, people, agentIds);
   if (agents.length === 0 && people.length === 0 && !humans) {

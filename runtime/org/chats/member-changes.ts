@@ -113,7 +113,11 @@ function settleLead(services: Services, chat: Conversation, asked: string | unde
   const store = services.chats.conversationStore;
   const members = store.members(chat.id);
   const agentIds = agentIdsOf(members);
-  const explicit = agentIds.find((id) => id === asked) ?? leadIdOf(members);
+  if (asked !== undefined && !agentIds.includes(asked)) {
+    const text = `${services.chats.nameOf(asked)} is not an agent in this chat, and cannot lead it.`;
+    throw new OstrelError('conflict', text, { details: { conversationId: chat.id, memberId: asked } });
+  }
+  const explicit = asked ?? leadIdOf(members);
   const lead = chooseLead({ agentIds, createdBy: chat.createdBy, explicit, agents: services.agents });
   for (const { memberId, role } of members) {
     const leads = memberId === lead;

@@ -1,4 +1,5 @@
 import { OstrelError, throwNotFound } from '../../../common/errors.ts';
+import { isHumanId } from '../../../common/ids.ts';
 import type { Agent } from '../../../common/records/agent.ts';
 import type { Services } from '../../services.ts';
 import { isActivePerson } from '../../storage/people-store.ts';
@@ -29,6 +30,8 @@ export function requireInCompany(services: Services, personId: string): void {
 }
 
 export function requireActivePerson(services: Services, personId: string): void {
+  // Such as a name.
+  if (!isHumanId(personId)) throwNotFound('Person', { personId });
   if (isActivePerson(services.db, personId)) return;
   if (isInCompany(services, personId)) {
     const text = 'What was said in your own chat stays on this PC. Start a new chat with people of the company.';

@@ -1,5 +1,5 @@
 import { WebSocket } from 'ws';
-import { asObject, tryParseJson } from '../../../common/json.ts';
+import { asObject, asText, tryParseJson } from '../../../common/json.ts';
 import { launchOf } from '../../../machine/companies/runtime-json.ts';
 import type { Environment } from '../../outside/addresses.ts';
 import { otVariables } from '../variables.ts';
@@ -33,8 +33,10 @@ export class Company {
         socket.send(JSON.stringify({ id: 1, method, params }));
       });
       socket.on('message', (text) => {
-        const { id, result, error } = asObject(tryParseJson(String(text)));
+        const { id, result, error, note } = asObject(tryParseJson(String(text)));
         if (id !== 1) return;
+        // Beside the answer, which programs read.
+        if (note) console.error(asText(note));
         if (error) reject(new Error(String(asObject(error).message)));
         else resolve(result);
       });

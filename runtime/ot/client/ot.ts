@@ -81,7 +81,19 @@ async function call(company: Company, [method, json = '{}', ...more]: string[]):
   const params = tryParseJson((await textOf(json)).trim());
   if (params === undefined)
     throw new UsageError(`The params are not JSON. Quote them, as in '{"id":"1.1.5"}', or pipe them in with "-".`);
-  return company.call(method, params);
+  return company.call(method, params).catch(async (error: unknown) => {
+    throw errorText(error) === 'Unknown method.' ? new Error(await unknownText(company, method)) : error;
+  });
+}
+
+async function unknownText(company: Company, method: string): Promise<string> {
+  const family = `${method.split('.')[0]}.`;
+  const { methods } = asObject(await company.call('rpc.methods', { match: family.slice(0, 100) }));
+  const names = asObjects(methods).map(({ name }) => asText(name));
+  const alike = names.filter((name) => name.startsWith(family));
+  return alike.length > 0
+    ? `Unknown method. There are ${alike.join(', ')}.`
+    : 'Unknown method. "ot call rpc.methods" lists them.';
 }
 
 async function send(company: Company, [conversationId, ...words]: string[], { sender }: Options): Promise<unknown> {

@@ -53,9 +53,9 @@ export function registerPanePeers(services: Services): void {
     return { ok: true, from: sideTabs.removeTab(id, asText(space) || undefined) };
   });
   devices.register('pane.share', async (sent, _, signal) => {
-    const { entry, people, add, remove, pcs: given, by } = asObject(sent);
+    const { entry, people, add, again, remove, pcs: given, by } = asObject(sent);
     const change = { people: readPeople(people), add: readPeople(add), remove: readPeople(remove) };
-    const shared = { ...change, pcs: readPcs(given), by: readGiver(by) };
+    const shared = { ...change, again: again === true, pcs: readPcs(given), by: readGiver(by) };
     return { ok: true, people: await paneShares.share(readEntry(entry), shared, signal) };
   });
   devices.register('pane.relay', (sent, caller, signal) => relayPaneCall(services, asObject(sent), caller, signal));

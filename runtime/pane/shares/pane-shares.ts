@@ -27,6 +27,8 @@ export interface ShareChange {
   people?: string[];
   add?: string[];
   remove?: string[];
+  /** Puts it before those in `add` who see it already, too: they may have closed it. */
+  again?: boolean;
   /** The PC of each person. */
   pcs?: Record<string, string>;
   by?: Giver;
@@ -127,13 +129,8 @@ export class PaneShares {
     const wanted = new Set(people ?? [...before, ...(add ?? [])].filter((id) => !remove.includes(id)));
     if ([...wanted].some((person) => !before.includes(person) || add?.includes(person))) this.noteShown(held);
     this.#takeFrom(key, held, (person) => !wanted.has(person));
-    const failures = await this.#shareWith(
-      key,
-      held,
-      [...wanted].filter((person) => !before.includes(person)),
-      change,
-      signal,
-    );
+    const toPut = [...wanted].filter((person) => !before.includes(person) || (change.again && add?.includes(person)));
+    const failures = await this.#shareWith(key, held, toPut, change, signal);
     if (failures.length > 0) throwUnavailable(`Not reached now: ${failures.join('; ')}. The others see it.`);
     return this.peopleOf(key);
   }

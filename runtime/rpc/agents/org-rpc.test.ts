@@ -94,6 +94,7 @@ test('picture, PC and status are checked against what there is', async () => {
   const id = await hire('Ida');
 
   const refusals: [object, string][] = [
+    [{ mode: 'wizard' }, "Mode 'wizard' not found. Modes: general, "],
     [{ avatar: { kind: 'image', value: pdf } }, 'Choose an uploaded image for the avatar.'],
     [{ deviceId: 'unknown' }, 'Choose this PC or a linked PC.'],
     [{ deviceId: 'Attic' }, 'Attic cannot be reached right now, so the record cannot go there – nothing changed.'],

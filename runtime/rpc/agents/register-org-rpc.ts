@@ -62,6 +62,7 @@ const createAgent: Handler<'agents.create'> = (params, context) => {
   if (input.home !== undefined && context.scope.kind !== 'owner') {
     throw new OstrelError('forbidden', 'Choose the home folder in the app on this PC.');
   }
+  if (input.mode !== undefined) context.services.modes.require(input.mode);
   if (!caller.colleague) return agents.create(input);
 
   // Only an agent can be named as manager of a hire; a person takes over in a second step, or the hire is undone.
@@ -255,7 +256,9 @@ function applyAgentUpdate(
 ): Agent {
   const { agents } = services;
   const before = agents.require(id);
-  const { instructions } = patch;
+  const { instructions, mode } = patch;
+  // Its mode may have been deleted since: that it keeps it is no choice.
+  if (typeof mode === 'string' && mode !== before.mode) services.modes.require(mode);
   const current = () => agents.instructions(id).readBy({ isOwner });
   if (base !== undefined && typeof instructions === 'string' && isConflict(current(), base, instructions)) {
     throw new OstrelError(

@@ -114,7 +114,7 @@ test.each<[string, object, unknown[]]>([
 
 test.each<[string, object, string]>([
   ['list', { from: 5, to: 5 }, 'a time after from (at most 62 days later)'],
-  ['list', { from: 0, to: 62 * dayMs + 1 }, 'a time after from (at most 62 days later)'],
+  ['list', { from: startAt, to: startAt + 62 * dayMs + 1 }, 'a time after from (at most 62 days later)'],
   ['add', { text: 'x', startAt, endAt: startAt }, 'a time after startAt (at most 14 days later)'],
   ['move', { id: 'x', startAt, endAt: startAt + 15 * dayMs, rev: 0 }, 'a time after startAt'],
   ['person', { id: 'human', from: 0, to: 1 }, "a person's id (per_…)"],

@@ -4,6 +4,7 @@ import type { ChatSummary, Member } from '../../../common/records/conversation.t
 import type { Message } from '../../../common/records/message.ts';
 import type { Person } from '../../../common/records/person.ts';
 import { callingAgentId, type ExternalScope, isAgentOrScript } from '../../../common/rpc.ts';
+import { isOwnChat } from '../../org/external/is-own-chat.ts';
 import { isChatClosed } from '../../security/others-chats.ts';
 import type { RpcContext } from '../../server/rpc/rpc-context.ts';
 import type { Services } from '../../services.ts';
@@ -75,18 +76,16 @@ export function colleagueChatView(services: Services, colleague: Person): ChatCa
   };
 }
 
-export function externalChatView(
-  services: Services,
-  { memberId, conversationId: ownChatId }: ExternalScope,
-): ChatCallerView {
+export function externalChatView(services: Services, scope: ExternalScope): ChatCallerView {
+  const { memberId, conversationId: ownChatId } = scope;
   const whole = ownerChatView(services);
   return {
     ...whole,
     kind: 'external',
     id: memberId,
-    access: (chatId) => (chatId === ownChatId ? whole.access(chatId) : undefined),
+    access: (chatId) => (isOwnChat(services, scope, chatId) ? whole.access(ownChatId) : undefined),
     reads(conversationId) {
-      if (conversationId === ownChatId) return whole.reads(conversationId);
+      if (isOwnChat(services, scope, conversationId)) return whole.reads(ownChatId);
       throw new OstrelError('forbidden', 'External agents can only use their own chat.', {
         details: { conversationId },
       });

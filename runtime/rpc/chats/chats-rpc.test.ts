@@ -107,14 +107,16 @@ test('chats.direct brings the archived one-to-one chat back', async () => {
 });
 
 test('a refused call changes nothing', async () => {
-  const { services, chat, ben, ida } = await testCompany();
+  const { services, chat, ben, ida, mara } = await testCompany();
   const [id, parentId] = [chat([ben]), chat([ben])];
   services.agents.archive(ida);
   const before = services.chats.list({ includeHidden: true });
   const refusals: [string, object, string][] = [
     ['chats.create', { agentIds: [ben], firstMessage: 'x'.repeat(100_001) }, 'at most 100000 characters'],
     ['chats.create', { agentIds: [ben], people: ['per_unknown00'] }, 'no longer in the organisation'],
+    ['chats.create', { agentIds: [ben], people: ['Ann'] }, 'Person not found.'],
     ['chats.create', { agentIds: [ben, ida] }, 'Ida is archived'],
+    ['chats.members', { id, lead: mara }, 'Mara is not an agent in this chat'],
     ['chats.members', { id, add: [ida] }, 'Ida is archived'],
     ['chats.update', { id, title: 'Two\nlines', settings: { parentId } }, 'a single line'],
     ['chats.update', { id, settings: { system: true } }, '"settings.system": expected one of notifications,'],

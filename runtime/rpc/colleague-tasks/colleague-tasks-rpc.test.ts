@@ -45,7 +45,7 @@ test.each([
   ['pia', 'tasks.give', 'teams', {}, { assigneeKind: 'human' }],
   ['pia', 'tasks.give', 'teams', { to: 'owner' }, notOwn],
   ['pia', 'tasks.give', 'oles', {}, notOwn],
-  ['pia', 'tasks.give', 'own', { to: 'owner' }, { assigneeId: 'owner', assignedBy: 'human' }],
+  ['pia', 'tasks.give', 'own', { to: 'owner', seenRev: 1 }, { assigneeId: 'owner', assignedBy: 'human' }],
   ['pia', 'tasks.finish', 'own', { note: ' Sent ' }, { status: 'done', result: { summary: 'Sent' } }],
   ['pia', 'tasks.finish', 'given', {}, notFinished],
   ['pia', 'tasks.finish', 'given', drop, { status: 'dropped' }],

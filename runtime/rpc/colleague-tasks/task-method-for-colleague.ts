@@ -12,14 +12,18 @@ import type { Handler } from '../registrar.ts';
 
 type TaskMethod = { [Name in Method]: Result<Name> extends TaskView | TaskView[] ? Name : never }[Method];
 
+/** Whether colleagues say this, field by field: what the page sends along for everybody must not end their call. */
+type SaidByColleagues<Name extends Method> = Record<keyof ParamsOf<Name> & string, boolean>;
+
 /**
  * A colleague's variant of a task method: the caller is checked first, then the keys when they are listed, and no
  * task leaves but as that colleague sees it.
  */
 export function forColleague<Name extends TaskMethod>(
-  keys: readonly (keyof ParamsOf<Name> & string)[] | undefined,
+  said: SaidByColleagues<Name> | undefined,
   handler: (params: ParamsOf<Name>, colleague: Person, services: Services) => Result<Name> | Promise<Result<Name>>,
 ): Handler<Name> {
+  const keys = said && Object.keys(said).filter((key) => said[key as keyof typeof said]);
   return async (params, context) => {
     const colleague = requireColleague(context);
     const sent = sentOf(params);

@@ -2,7 +2,7 @@ import { declineFromReason } from '../../../common/blocks/answers/decline.ts';
 import { throwNotFound } from '../../../common/errors.ts';
 import { sentOf } from '../../../common/fields/fields.ts';
 import { readParams, rejectUnknownParams } from '../../../common/fields/params.ts';
-import { colleaguesPatch, newTaskFields } from '../../../common/methods/task-fields.ts';
+import { colleaguesPatch } from '../../../common/methods/task-fields.ts';
 import { photosOfAnswer, untilHeard } from '../../tasks/asks/answer-ask.ts';
 import {
   colleagueTask,
@@ -16,10 +16,25 @@ import { colleagueChatAccess } from '../../visibility/chat-access.ts';
 import { readEnding, readNewTask } from '../tasks/tasks.ts';
 import { colleagueTarget, forColleague } from './task-method-for-colleague.ts';
 
-const written = Object.keys(newTaskFields) as (keyof typeof newTaskFields)[];
-const keys = ['conversationId', 'kind', 'plan', 'to', 'parentId', 'clientId', ...written] as const;
+const newTask = {
+  conversationId: true,
+  kind: true,
+  title: true,
+  notes: true,
+  at: true,
+  minutes: true,
+  priority: true,
+  doneWhen: true,
+  plan: true,
+  to: true,
+  dependsOn: false,
+  parentId: true,
+  widget: false,
+  clientId: true,
+  private: false,
+};
 
-export const createColleagueTask = forColleague<'tasks.create'>(keys, (params, colleague, services) => {
+export const createColleagueTask = forColleague<'tasks.create'>(newTask, (params, colleague, services) => {
   const { conversationId } = params;
   if (conversationId && !colleagueChatAccess(services.db, colleague.id, conversationId))
     throwNotFound('Chat', { conversationId });
@@ -28,7 +43,7 @@ export const createColleagueTask = forColleague<'tasks.create'>(keys, (params, c
 });
 
 export const updateColleagueTask = forColleague<'tasks.update'>(
-  ['id', 'rev', 'patch', 'pasted'],
+  { id: true, rev: true, patch: true, pasted: true },
   (params, colleague, services) => {
     const task = colleagueTask(services, colleague, params.id);
     requireOwnTask(task, colleague);
@@ -37,13 +52,19 @@ export const updateColleagueTask = forColleague<'tasks.update'>(
   },
 );
 
-export const undoColleagueTask = forColleague<'tasks.undo'>(['id', 'changeId'], (params, colleague, services) => {
-  const task = colleagueTask(services, colleague, params.id);
-  requireOwnTask(task, colleague);
-  return services.tasks.undo(task.id, colleague.id, params.changeId);
-});
+export const undoColleagueTask = forColleague<'tasks.undo'>(
+  { id: true, changeId: true },
+  (params, colleague, services) => {
+    const task = colleagueTask(services, colleague, params.id);
+    requireOwnTask(task, colleague);
+    return services.tasks.undo(task.id, colleague.id, params.changeId);
+  },
+);
 
-export const giveColleagueTask = forColleague<'tasks.give'>(['id', 'to', 'note'], (params, colleague, services) => {
+/** The owner alone makes others' words their own by reading them. */
+const given = { id: true, to: true, note: true, seenRev: true };
+
+export const giveColleagueTask = forColleague<'tasks.give'>(given, (params, colleague, services) => {
   const task = colleagueTask(services, colleague, params.id);
   const to = colleagueTarget(colleague, params);
   const takesTeamWork = task.assigneeKind === 'team' && to === colleague.id;
@@ -51,21 +72,31 @@ export const giveColleagueTask = forColleague<'tasks.give'>(['id', 'to', 'note']
   return services.tasks.give(task.id, to, colleague.id, { note: params.note });
 });
 
-const finishKeys = ['id', 'status', 'answer', 'note', 'clientId', 'doneCount', 'movedAt', 'wording', 'pasted'] as const;
+const ending = {
+  id: true,
+  status: true,
+  answer: true,
+  note: true,
+  clientId: true,
+  doneCount: true,
+  movedAt: true,
+  wording: true,
+  pasted: true,
+};
 
-export const finishColleagueTask = forColleague<'tasks.finish'>(finishKeys, async (params, colleague, services) => {
-  const ending = readEnding(params);
+export const finishColleagueTask = forColleague<'tasks.finish'>(ending, async (params, colleague, services) => {
+  const said = readEnding(params);
   const task = colleagueTask(services, colleague, params.id);
   const { id: taskId } = task;
-  checkMoved(task, ending.status, params.movedAt);
-  const photos = await photosOfAnswer(services, { taskId, answer: ending.answer });
+  checkMoved(task, said.status, params.movedAt);
+  const photos = await photosOfAnswer(services, { taskId, answer: said.answer });
   return untilHeard(services, (onWay) =>
-    finishAsColleague(services, colleague, taskId, { ...ending, sent: { ...ending.sent, photos, onWay } }),
+    finishAsColleague(services, colleague, taskId, { ...said, sent: { ...said.sent, photos, onWay } }),
   );
 });
 
 export const declineColleagueTodo = forColleague<'todos.decline'>(
-  ['id', 'reason', 'clientId', 'movedAt'],
+  { id: true, reason: true, clientId: true, movedAt: true },
   (params, colleague, services) => {
     const task = colleagueTask(services, colleague, params.id);
     if (task.assigneeId !== colleague.id) forbidOn(task, 'Only your own to-dos can be declined.');

@@ -6,6 +6,7 @@ import { sha256Hex } from '../../../machine/encodings.ts';
 import { callers, callMethod } from '../../../tests/support/call-method.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
 import { attachmentsFromRefs } from '../../media/blocks/agent-attachments.ts';
+import { restampIds } from '../../numbers/restamp/restamp-ids.ts';
 import { externalAgentAuth } from '../../org/external/external-agent-auth.ts';
 
 async function admitted(admission: object = {}) {
@@ -167,4 +168,19 @@ test('a file that the company had already goes out under the name that the sende
   expect(await attach(callers.agent(mara))).toEqual(['plan.txt']);
   const handed = await attachmentsFromRefs(services, mara, [file.id], { chatId: room });
   expect(handed.attachments).toMatchObject([{ name: 'plan.txt' }]);
+});
+
+test('an outside agent goes on under the id that its chat had before two companies met', async () => {
+  const { services, conversationId, token } = await admitted();
+  restampIds(services.db, new Map([[1, 7]]), new Map());
+  const scope = externalAgentAuth(services).authenticate(token, true, false);
+  const line = { conversationId, body: 'Hello' };
+  const sent = await callMethod(services, 'messages.send', line, scope);
+  expect(sent.conversationId).not.toBe(conversationId);
+  expect(await callMethod(services, 'messages.list', { conversationId }, scope)).toMatchObject([{}, { id: sent.id }]);
+  const topics = new Set<string>();
+  await callMethod(services, 'events.subscribe', { topics: [`chat:${conversationId}`] }, scope, { topics });
+  expect([...topics]).toEqual([`chat:${sent.conversationId}`]);
+  const elsewhere = callMethod(services, 'events.subscribe', { topics: ['chat:9.9.9'] }, scope);
+  await expect(elsewhere).rejects.toThrow('only use their own chat');
 });

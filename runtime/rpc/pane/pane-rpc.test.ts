@@ -177,6 +177,9 @@ test("a tab is opened in the owner's pane or a colleague's, who sees of this PC 
     },
     [`person:${person}`]: { shown: file.id, tabs: [notes, file] },
   });
+  services.sideTabs.removeTab(file.id, `person:${person}`);
+  await open({ entry: file, person });
+  expect(stored()[`person:${person}`]).toMatchObject({ shown: file.id });
   await callMethod(services, 'pane.share', { entry: file, people: [] });
   expect(stored()[`person:${person}`]).toEqual({ tabs: [notes] });
   for (const entry of [tasks, { id: 'odd', panel: 'agent' }])

@@ -26,7 +26,8 @@ const openInPane: Handler<'pane.open'> = async ({ person = humanId, pc, entry },
   const by = giverOf(services, scope);
   const isLive = tab.panel !== undefined && tab.panel !== 'remote' && shareKeyOf(tab) !== undefined;
   if (person !== humanId && isLive) {
-    await paneShares.share(tab, { add: [person], pcs: pc === undefined ? {} : { [person]: pc }, by }, signal);
+    const pcs = pc === undefined ? {} : { [person]: pc };
+    await paneShares.share(tab, { add: [person], again: true, pcs, by }, signal);
     const place = choosePanePlace(services, person, { pc, preferred: holderOf(services, tab) });
     return { ok: true, pc: place.pc.id };
   }

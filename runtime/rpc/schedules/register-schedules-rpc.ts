@@ -4,7 +4,7 @@ import { isHumanId } from '../../../common/ids.ts';
 import type { ParamsOf } from '../../../common/methods/methods.ts';
 import { scheduleMethods } from '../../../common/methods/schedules.ts';
 import { type Schedule, type ShownSchedule, scheduleText } from '../../../common/records/schedule.ts';
-import { callingAgentId } from '../../../common/rpc.ts';
+import { callingAgentId, isAgentOrScript } from '../../../common/rpc.ts';
 import { nextFireTimes } from '../../../common/schedules/next-fire-times.ts';
 import { isOnceSpec } from '../../../common/schedules/schedule-spec.ts';
 import { quoted } from '../../../common/text/wording.ts';
@@ -13,7 +13,7 @@ import { agentMayWrite, refuseWriter } from '../../org/chats/lines/refuse-writer
 import { maskWords } from '../../security/secrets/capture/capture-words.ts';
 import type { Services } from '../../services.ts';
 import { messageSchedulePayload, scheduleTitle } from '../../tasks/schedules/message-schedule-payload.ts';
-import type { SchedulePatch } from '../../tasks/schedules/schedule-edits.ts';
+import { refusePast, type SchedulePatch } from '../../tasks/schedules/schedule-edits.ts';
 import { plannedMessageForAgent } from '../../visibility/records-for-others.ts';
 import { signerOfCall } from '../callers/who-calls.ts';
 import { type Handler, registrar } from '../registrar.ts';
@@ -46,6 +46,7 @@ const updateSchedule: Handler<'schedules.update'> = (params, context) => {
   }
   if (params.spec && isOnceSpec(schedule.spec) && schedule.runs > (params.runs ?? schedule.runs))
     throw new OstrelError('conflict', 'It went out meanwhile, so nothing was changed.');
+  if (params.spec && isAgentOrScript(context.scope)) refusePast(params.spec, services.clock.now());
   const patch: SchedulePatch = {
     active: params.active,
     spec: params.spec,

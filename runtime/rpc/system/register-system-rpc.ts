@@ -11,12 +11,13 @@ import { systemMethods } from '../../../common/methods/system.ts';
 import { initialsAvatar } from '../../../common/org/avatars.ts';
 import type { Person } from '../../../common/records/person.ts';
 import { readUpdateState, type UpdateState } from '../../../common/records/update-state.ts';
-import { type CallerScope, callingAgentId, isAgentOrScript } from '../../../common/rpc.ts';
+import { callingAgentId, isAgentOrScript } from '../../../common/rpc.ts';
 import type { Settings } from '../../../common/settings/settings.ts';
 import { readOldProfileNote } from '../../../machine/companies/old-profile-note.ts';
 import { onlyColleaguesFollow, otherPcs } from '../../backup/restore/other-pcs.ts';
 import { updateThisPc } from '../../devices/tools/update-this-pc.ts';
 import { idMoves } from '../../numbers/restamp/id-moves.ts';
+import { isOwnChat } from '../../org/external/is-own-chat.ts';
 import { changeAuthor, withChangeAuthor } from '../../security/changes/change-author.ts';
 import { securityChanges } from '../../security/changes/security-changes.ts';
 import { mayFollow } from '../../security/others-chats.ts';
@@ -48,9 +49,12 @@ const maxPerCall = { owner: 64, device: 64, person: 40, external: 8 };
 const subscribe: Handler<'events.subscribe'> = (params, context) => {
   const { topics, scope } = context;
   requireLiveCaller(context);
-  const added = new Set(
-    readTopics(params, scope).filter((topic) => !topics.has(topic) && callerMayHearTopic(context, topic)),
-  );
+  const asked = readTopics(params, context);
+  const heard = asked.filter((topic) => callerMayHearTopic(context, topic));
+  // It would wait for good, and knows of its own chat alone anyway.
+  if (scope.kind === 'external' && heard.length === 0 && asked.some((topic) => topic.startsWith('chat:')))
+    throw new OstrelError('forbidden', 'External agents can only use their own chat.');
+  const added = new Set(heard.filter((topic) => !topics.has(topic)));
   if (topics.size + added.size > maxPerConnection) {
     throw new OstrelError('conflict', 'Too many subscriptions on this connection.');
   }
@@ -58,8 +62,8 @@ const subscribe: Handler<'events.subscribe'> = (params, context) => {
   return { ok: true };
 };
 
-const unsubscribe: Handler<'events.unsubscribe'> = (params, { topics, scope }) => {
-  for (const topic of readTopics(params, scope)) topics.delete(topic);
+const unsubscribe: Handler<'events.unsubscribe'> = (params, context) => {
+  for (const topic of readTopics(params, context)) context.topics.delete(topic);
   return { ok: true };
 };
 
@@ -278,10 +282,14 @@ function languageTag(setting: string): string | null {
   }
 }
 
-function readTopics({ topics }: ParamsOf<'events.subscribe'>, scope: CallerScope): string[] {
+function readTopics({ topics }: ParamsOf<'events.subscribe'>, { services, scope }: RpcContext): string[] {
   const max = maxPerCall[scope.kind];
   if (!Array.isArray(topics) || topics.length > max) rejectParam('topics', `a list of at most ${max} topics`);
-  if (topics.every(isTopic)) return topics;
+  if (topics.every(isTopic)) {
+    if (scope.kind !== 'external') return topics;
+    const isOwn = (topic: string) => topic.startsWith('chat:') && isOwnChat(services, scope, topic.slice(5));
+    return topics.map((topic) => (isOwn(topic) ? `chat:${scope.conversationId}` : topic));
+  }
   return rejectParam(
     'topics',
     "topics like 'chats', 'tasks', 'org', 'providers', 'system', 'chat:<id>' or 'runs:<agentId>'",

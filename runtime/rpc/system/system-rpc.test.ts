@@ -217,13 +217,13 @@ describe('restarts and updates', () => {
     const services = await testServices();
     const prepareRestart = vi.fn();
     const call = (scope: CallerScope) =>
-      callMethod(services, 'system.prepareRestart', { to: '2.0.0', cancel: null }, scope, {
+      callMethod(services, 'system.prepareRestart', { to: '2.0.0', cancel: null, why: 'It said:\nno' }, scope, {
         extras: { system: { prepareRestart } } as never,
       });
     for (const scope of [callers.window, callers.phone])
       await expect(call(scope)).rejects.toThrow("desktop updater's own step");
     await call(callers.desktop);
-    expect(prepareRestart.mock.calls).toEqual([[false, '2.0.0', undefined]]);
+    expect(prepareRestart.mock.calls).toEqual([[false, '2.0.0', 'It said:\nno']]);
   });
 
   test("an update runs here or on one of the owner's own PCs", async () => {

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { errorText } from '../../../common/errors.ts';
 import { lastMoved } from '../../../common/tasks/task-state.ts';
 import { hourMs } from '../../../common/time/durations.ts';
-import { callMethod } from '../../../tests/support/call-method.ts';
+import { callers, callMethod } from '../../../tests/support/call-method.ts';
 import { testWork } from '../../../tests/support/test-work.ts';
 
 async function taskMethods() {
@@ -22,6 +22,7 @@ test('wrong parameters are refused in the words of the method', async () => {
     ['tasks.get', { id: 'gone' }, 'Task not found.'],
     ['tasks.create', { title: 'x', checklist: [] }, '"params.checklist": expected one of'],
     ['tasks.create', { title: 'x', priority: 3 }, '"priority": expected a number ≤ 2.'],
+    ['tasks.create', { title: 'x', at: 1_800_000_000 }, '"at": expected a time in epoch milliseconds'],
     ['tasks.create', { title: 'x', widget: { type: 'choice' } }, '"widget": expected a valid block ('],
     ['tasks.update', { id, patch: 'x' }, '"params": expected an object.'],
     ['tasks.update', { id, patch: { fact: 'x' } }, '"patch.fact": expected one of title, notes, at'],
@@ -174,4 +175,12 @@ test('a stored secret in the words of a task becomes its handle', async () => {
   await call('tasks.addLine', { text: `Change ${value}`, clientId: 'a' });
   const listed = JSON.stringify(await call('tasks.list'));
   expect([listed.includes(value), listed.includes('It is secret://sec_door')]).toEqual([false, true]);
+});
+
+test('an agent lists what somebody does by their name, and hears that there is nobody of that name', async () => {
+  const { services, add, ben, ida } = await taskMethods();
+  const list = (assigneeId: string) => callMethod(services, 'tasks.list', { assigneeId }, callers.agent(ida));
+  const id = add('Sign', ben);
+  expect((await list('Ben')).map((task) => task.id)).toEqual([id]);
+  await expect(list('Benno')).rejects.toThrow('Nobody is called "Benno".');
 });

@@ -27,6 +27,7 @@ async function withLetters() {
   const calendar = { id: 'dav', ownerId: 'human', visible: true, writable: true, status: 'ok', label: 'Posteo' };
   services.calendarSources = {
     list: () => [calendar],
+    takesMeetings: () => true,
     whyNot: () => undefined,
     nameOf: () => calendar.label,
     entryNameOf: () => undefined,

@@ -3,7 +3,14 @@ import { type ErrorData, errorText, OstrelError } from '../../../common/errors.t
 import { isId } from '../../../common/ids.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import { lostAnswers } from '../../../common/methods/changing-methods.ts';
-import { type CallerScope, isTrustedScope, type RpcFrame, type RpcReply, tooManyAtOnce } from '../../../common/rpc.ts';
+import {
+  type CallerScope,
+  isAgentOrScript,
+  isTrustedScope,
+  type RpcFrame,
+  type RpcReply,
+  tooManyAtOnce,
+} from '../../../common/rpc.ts';
 import { mebibyte } from '../../../common/sizes.ts';
 import { dayMs } from '../../../common/time/durations.ts';
 import { unrefTimers } from '../../../common/time/timers.ts';
@@ -17,6 +24,7 @@ import type { RpcConnection } from './rpc-connection.ts';
 import type { RpcContext } from './rpc-context.ts';
 import type { RpcExtras } from './rpc-extras.ts';
 import type { RpcRegistry } from './rpc-registry.ts';
+import { unreadNote } from './unread-params.ts';
 
 const maxInFlight = 64;
 
@@ -126,13 +134,15 @@ export class RpcHub {
 
   async #answer(client: AttachedClient, id: number, { method, params, once }: JsonObject): Promise<void> {
     const heldBefore = method === 'events.subscribe' ? new Set(client.topics) : undefined;
-    const isLongList = this.registry.ruleOf(String(method))?.isLongList;
+    const rule = this.registry.ruleOf(String(method));
+    const isLongList = rule?.isLongList;
+    const note = rule && isAgentOrScript(client.scope) ? unreadNote(String(method), rule.params, params) : undefined;
     let answered = false;
     const reply = (frame: RpcReply) => {
       if (!answered) client.send(frame, isLongList);
       answered = true;
     };
-    const replyNow = (result?: unknown) => reply({ id, result: result ?? null });
+    const replyNow = (result?: unknown) => reply({ id, result: result ?? null, ...(note && { note }) });
     try {
       const onlyOnce = this.#answered.named(client.scope, method, once);
       replyNow(await dispatch(this.registry, method, params, this.#context(client, replyNow, onlyOnce)));

@@ -7,6 +7,7 @@ import { agentCallCheck } from '../../security/agent-call-check.ts';
 import { maskAgentWords } from '../../security/mask-agent-words.ts';
 import { checkScriptCall, posting } from '../../security/script-call-check.ts';
 import { checkLastingCall } from '../../security/start-address.ts';
+import { withNamedAgents } from '../../tools/resolve-members.ts';
 import { CallReader } from '../../turns/reader/call-reader.ts';
 import { checkParamsSchema } from './check-params-schema.ts';
 import type { RpcContext } from './rpc-context.ts';
@@ -91,9 +92,10 @@ export class RpcRegistry {
 
 function withCallCheck(name: string, rule: RpcRule, handler: RpcHandler): RpcHandler {
   const checked = withCallerCheck(name, rule, handler);
-  return (params, context) => {
+  return (sent, context) => {
     const { scope, services } = context;
-    if (!isAgentOrScript(scope)) return checked(params, context);
+    if (!isAgentOrScript(scope)) return checked(sent, context);
+    const params = withNamedAgents({ services, runId: callingRunId(scope) }, rule.agentParams ?? [], sent);
     const reader = new CallReader(services, { agentId: callingAgentId(scope), runId: callingRunId(scope) });
     // They may write where they don't read.
     if (!posting.includes(name)) reader.check(params);

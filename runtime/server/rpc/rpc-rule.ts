@@ -12,6 +12,8 @@ export interface RpcRule extends CallRule {
   /** Colleagues may call it: every member, or only a CEO. */
   colleague?: PersonRole;
   params: JsonSchema;
+  /** The parameters that name an agent (`is.agentId`). */
+  agentParams?: readonly string[];
   /** Its answer may go compressed to other devices. */
   isLongList?: true;
 }

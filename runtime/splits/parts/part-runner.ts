@@ -9,7 +9,7 @@ import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import { agentActivityOf } from '../../turns/agent-activity.ts';
 import { removeHeldLines, tellHeld } from '../../turns/dispatch/tell-held.ts';
 import type { NoRoute } from '../../turns/route/no-route.ts';
-import { isAsked } from '../asked-groups.ts';
+import { isMarked, markGroup } from '../group-marks.ts';
 import { groupNote, wakeForPart, wakeOrigin } from '../origin-wakes.ts';
 import type { SplitCore } from '../split-core.ts';
 import type { SplitPatch } from '../split-store.ts';
@@ -61,6 +61,18 @@ export class PartRunner {
     return undefined;
   }
 
+  /** Has other models do what waits there for one that the person picked. Says whether anything did. */
+  letOtherModel(agentId: string, chatId: string | undefined): boolean {
+    const { store, services, now } = this.core;
+    const groups = [...this.#held].flatMap(([splitId, { bound }]) => {
+      const group = bound?.by === 'pick' && store.getGroup(store.getSplit(splitId)?.groupId ?? '');
+      return group && group.agentId === agentId && [group.conversationId, undefined].includes(chatId) ? group : [];
+    });
+    for (const { id } of groups) markGroup(services.kv, 'free', id, now);
+    this.pump();
+    return groups.length > 0;
+  }
+
   /** After any change of a group's parts. */
   groupChanged(groupId: string): void {
     advanceGroup(this.core, groupId);
@@ -71,13 +83,11 @@ export class PartRunner {
 
   /** The part's turn has begun. */
   started(splitId: string): void {
-    const { services, store, now } = this.core;
+    const { store, now } = this.core;
     const part = store.getSplit(splitId);
     if (!part) return;
-    const { attempts, startedAt = now, groupId, agentId } = part;
-    const chatId = isHeld(part) && store.getGroup(groupId)?.conversationId;
-    const tellNoMore = () => chatId && removeHeldLines(services, agentId, chatId);
-    guarded(services.log, 'that parts were held still stands there', tellNoMore, { splitId });
+    const { attempts, startedAt = now, groupId } = part;
+    if (isHeld(part)) this.#tellNoMore(part);
     store.updateSplit(splitId, { status: 'running', attempts: attempts + 1, startedAt, error: undefined });
     this.core.emit([groupId]);
   }
@@ -148,7 +158,7 @@ export class PartRunner {
   #pump(): void {
     const { store, services } = this.core;
     const queued = store.listSplits({ statuses: ['queued'] });
-    for (const id of this.#held.keys()) if (!queued.some((part) => part.id === id)) this.#held.delete(id);
+    this.#dropHeld(queued);
     unrefTimers.clear(this.#timer);
     if (queued.length > 0) this.#timer = unrefTimers.set(() => this.pump(), lookAgainMs);
     for (const agentId of new Set(queued.map((part) => part.agentId))) {
@@ -194,7 +204,24 @@ export class PartRunner {
     this.#hold(part, whyItWaits(cause));
     if (isNews) agentActivityOf(services.bus).announce();
     const isAtWork = services.turns.activity().some((turn) => turn.agentId === agentId);
-    if (!isAtWork && isAsked(services.kv, id)) tellHeld(services, { agentId, reason: 'split', conversationId }, cause);
+    if (!isAtWork && isMarked(services.kv, 'asked', id))
+      tellHeld(services, { agentId, reason: 'split', conversationId }, cause);
+  }
+
+  /** Those that were stopped wait for nothing any more. */
+  #dropHeld(queued: readonly SplitPart[]): void {
+    const ended = [...this.#held.keys()].filter((id) => !queued.some((part) => part.id === id));
+    for (const id of ended) this.#held.delete(id);
+    for (const part of ended.flatMap((id) => this.core.store.getSplit(id) ?? []))
+      if (!this.heldWork(part.agentId)) this.#tellNoMore(part);
+    if (ended.length > 0) agentActivityOf(this.core.services.bus).announce();
+  }
+
+  #tellNoMore({ id: splitId, agentId, groupId }: SplitPart): void {
+    const { services, store } = this.core;
+    const chatId = store.getGroup(groupId)?.conversationId;
+    const remove = () => chatId && removeHeldLines(services, agentId, chatId);
+    guarded(services.log, 'that parts were held still stands there', remove, { splitId });
   }
 
   async #openFolder(group: SplitGroup, part: SplitPart): Promise<void> {

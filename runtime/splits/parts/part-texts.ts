@@ -18,7 +18,15 @@ const accountNote =
   'My last attempt on this part did not start: no account could run it (a usage limit or an outage). I start again now that an account can run it.';
 
 /** What only a person can mend does not pass by itself, as a limit does. */
-const mended: readonly WaitCause[] = ['keyRefused', 'signIn', 'switchedOff', 'noCredit', 'atCap', 'notRunning'];
+const mended: readonly WaitCause[] = [
+  'keyRefused',
+  'signIn',
+  'switchedOff',
+  'noCredit',
+  'atCap',
+  'notRunning',
+  'chosen',
+];
 
 export function whyItWaits({ cause, name, why }: NoRoute): string {
   if (cause === 'paid') return why;

@@ -125,26 +125,34 @@ test('a part that is given another model while one is chosen for it runs on that
   expect(asked).toEqual(['check', undefined]);
 });
 
-test('a part waits for a new key, and its agent, its chat and the part say so', async () => {
-  const { services, ben, room, origin, split, stored, next } = await benSplits();
-  const group = split(['A']);
-  await origin.end('Go');
-  const part = await next();
-  for (const { id } of services.accounts.list())
-    services.accounts.markLimited(id, services.clock.now() + 5 * minuteMs, { hold: { reason: 'key', since: 0 } });
-  await part.end(limit);
-  await settled();
-  expect(stored(group).splits[0]).toMatchObject({
-    status: 'queued',
-    error: expect.stringMatching(/^No account can run it right now \(.* has no working API key\); it starts again/),
-  });
-  expect(openWorkList(services)).toMatchObject([{ agentId: ben, held: { cause: 'keyRefused' } }]);
-  const told = () => services.chats.messages(room).filter(({ meta }) => meta.status);
-  expect(told()).toMatchObject([
-    { body: expect.stringMatching(/^Ben cannot go on yet\. .* has no working API key\./) },
-  ]);
+test.each(['it came', 'it was stopped'])(
+  'a part waits for a new key, and its agent, its chat and the part say so until %s',
+  async (end) => {
+    const { services, ben, room, origin, split, stored, next } = await benSplits();
+    const group = split(['A']);
+    await origin.end('Go');
+    const part = await next();
+    for (const { id } of services.accounts.list())
+      services.accounts.markLimited(id, services.clock.now() + 5 * minuteMs, { hold: { reason: 'key', since: 0 } });
+    await part.end(limit);
+    await settled();
+    expect(stored(group).splits[0]).toMatchObject({
+      status: 'queued',
+      error: expect.stringMatching(/^No account can run it right now \(.* has no working API key\); it starts again/),
+    });
+    expect(openWorkList(services)).toMatchObject([{ agentId: ben, held: { cause: 'keyRefused' } }]);
+    const told = () => services.chats.messages(room).filter(({ meta }) => meta.status);
+    expect(told()).toMatchObject([
+      { body: expect.stringMatching(/^Ben cannot go on yet\. .* has no working API key\./) },
+    ]);
 
-  for (const { id } of services.accounts.list()) services.accounts.tryAgain(id);
-  await next();
-  expect([told(), openWorkList(services)]).toEqual([[], []]);
-});
+    if (end === 'it came') {
+      for (const { id } of services.accounts.list()) services.accounts.tryAgain(id);
+      await next();
+    } else {
+      services.splits.stop({ groupId: group.id }, humanId);
+      await settled();
+    }
+    expect([told(), openWorkList(services)]).toEqual([[], []]);
+  },
+);

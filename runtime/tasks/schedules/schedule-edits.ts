@@ -4,8 +4,16 @@ import { OstrelError } from '../../../common/errors.ts';
 import { humanId, isHumanId } from '../../../common/ids.ts';
 import type { Schedule, SchedulePayload } from '../../../common/records/schedule.ts';
 import { firstFire } from '../../../common/schedules/next-fire.ts';
-import { readScheduleSpec, type UncheckedSpec } from '../../../common/schedules/schedule-fields.ts';
-import { anchorEvery, runsLeft, type ScheduleSpec } from '../../../common/schedules/schedule-spec.ts';
+import { readScheduleSpec, specFields, type UncheckedSpec } from '../../../common/schedules/schedule-fields.ts';
+import { pastText } from '../../../common/schedules/schedule-for-agents.ts';
+import {
+  anchorEvery,
+  isInSeconds,
+  isRepeatSpec,
+  runsLeft,
+  type ScheduleSpec,
+} from '../../../common/schedules/schedule-spec.ts';
+import { minuteMs } from '../../../common/time/durations.ts';
 
 export interface NewSchedule extends Pick<Schedule, 'ownerId' | 'kind' | 'title' | 'conversationId' | 'taskId'> {
   spec: UncheckedSpec;
@@ -70,6 +78,12 @@ export function patchedSchedule(old: Schedule, patch: SchedulePatch, by: string 
   return dropUndefined(schedule);
 }
 
+/** Of agents and scripts: it would go out at once. A person may have pressed a moment too late. */
+export function refusePast({ at, ...rules }: UncheckedSpec, now: number): void {
+  if (typeof at === 'number' && at < now - minuteMs && !isInSeconds(at) && !isRepeatSpec(rules as ScheduleSpec))
+    throw new OstrelError('bad_request', pastText);
+}
+
 /** The person can make any pause their own; an agent pauses only what runs. */
 function pauserAfter(old: Schedule, active: boolean | undefined, by: string | undefined): string | undefined {
   if (active) return undefined;
@@ -80,5 +94,7 @@ function pauserAfter(old: Schedule, active: boolean | undefined, by: string | un
 function checkedSpec(given: UncheckedSpec, now: number): ScheduleSpec {
   const spec = readScheduleSpec(given);
   if (typeof spec === 'string') throw new OstrelError('bad_request', spec);
+  const inSeconds = (['at', 'until'] as const).find((name) => isInSeconds(spec[name] ?? 0));
+  if (inSeconds) throw new OstrelError('bad_request', specFields[inSeconds].problem);
   return anchorEvery(spec, now);
 }

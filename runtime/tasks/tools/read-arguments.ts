@@ -6,6 +6,7 @@ import type { Task } from '../../../common/records/task.ts';
 import { isOpenTask, teamWord } from '../../../common/tasks/task-state.ts';
 import { capitalized } from '../../../common/text/cut-text.ts';
 import { joined, quoted } from '../../../common/text/wording.ts';
+import { localDate } from '../../../common/time/local-time.ts';
 import { nextMorning } from '../../../common/time/next-morning.ts';
 import { readTimes } from '../../../common/time/phrases/read-times.ts';
 import { personZone } from '../../storage/person-zone.ts';
@@ -31,19 +32,23 @@ export function readWait(context: ToolContext, text: string, untilText: string |
   const earlier = task?.waitingOn?.on === wait.on && task.waitingOn.why === why ? task.waitingOn : undefined;
   const time = readTime(context, 'until', untilText);
   const unheard = earlier ? '' : unheardBy(context, wait);
-  // Nobody follows up at midnight.
-  const morning = time?.dayOnly ? nextMorning(time.at - 1, personZone(context.services)) : undefined;
+  const { services } = context;
+  const [now, zone] = [services.clock.now(), personZone(services)];
+  // Nobody follows up at midnight, nor on a day that may still bring it.
+  const isToday = time?.dayOnly && localDate(time.at, zone) === localDate(now, zone);
+  const morning = time?.dayOnly ? nextMorning(isToday ? now : time.at - 1, zone) : undefined;
   const until = time === undefined ? earlier?.until : (morning ?? time?.at);
   if (until !== undefined) {
     const followedUp = (until === earlier?.until && earlier.followedUp) || undefined;
-    const followUp =
-      joined(' ', [unheard, morning !== undefined && 'Follow-up: that day at 09:00 local.']) || undefined;
-    return { waitingOn: dropUndefined({ ...wait, until, followedUp }), followUp };
+    const when = morning !== undefined && `Follow-up: ${isToday ? 'tomorrow' : 'that day'} at 09:00 local.`;
+    return {
+      waitingOn: dropUndefined({ ...wait, until, followedUp }),
+      followUp: joined(' ', [unheard, when]) || undefined,
+    };
   }
   if (wait.on !== 'outside') return { waitingOn: wait, followUp: unheard || undefined };
-  const { services } = context;
   return {
-    waitingOn: { ...wait, until: nextMorning(services.clock.now(), personZone(services)) },
+    waitingOn: { ...wait, until: nextMorning(now, zone) },
     followUp: 'Default follow-up: tomorrow at 09:00 local.',
   };
 }

@@ -262,8 +262,8 @@ test('a wait is on a member, on tasks, or on the outside with a follow-up', asyn
     on: 'outside',
     until: nextMorning(now, zone),
   });
-  // Nobody follows up at midnight.
-  for (const until of ['tomorrow', '2026-03-03'])
+  // Nobody follows up at midnight, nor on a day that may still bring it.
+  for (const until of ['today', 'tomorrow', '2026-03-03'])
     expect((await add({ title: until, waiting: 'Vendor: a price', until })).waitingOn).toMatchObject({
       until: nextMorning(now, zone),
     });

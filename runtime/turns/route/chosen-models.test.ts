@@ -275,6 +275,82 @@ test('each agent that a line addresses answers it on what is picked for it in th
   expect(await asked()).toEqual(['llama', 'llama']);
 });
 
+/** Ben has split what the person told a model at home alone, while both servers run. */
+async function withPartsAtHome() {
+  const company = await withTwoServers();
+  const { services, say, room, ben, next } = company;
+  say(room, 'A secret', { model: near });
+  const origin = await next();
+  const parts = ['Hotels', 'Trains'].map((title) => ({ title, brief: `Do ${title}`, needs: 'check' }));
+  const caller = { agentId: ben, runId: origin.runId, thread: 'main', conversationId: room };
+  services.splits.create(caller, { goal: 'The trip', parts });
+  return { ...company, origin };
+}
+
+test('parts of what was told at home work there, and no other turn hears of them', async () => {
+  const { services, say, room, ben, origin, next } = await withPartsAtHome();
+  await origin.end('On it.');
+  const [hotels, trains] = [await next(), await next()];
+  expect([hotels.model, trains.model]).toEqual(['llama', 'llama']);
+  say(room, 'Something else');
+  const other = await next();
+  expect([other.model, other.system]).toEqual(['cloud', expect.not.stringContaining('Hotels')]);
+  await hotels.end('The Ritz');
+  const results = () => toolsOf(services, ben, { runId: other.runId })('agents.split_results', {});
+  expect((await results()).text).toBe('I have no split results yet.');
+  await other.end('Fine.');
+  const merging = await next();
+  expect([merging.model, merging.text]).toEqual(['llama', expect.stringContaining('The Ritz')]);
+  await merging.end('');
+  await trains.end('The 8:15');
+  await (await next()).end('The Ritz, then the 8:15.');
+});
+
+test('results from home stay there when their agent moves to another PC', async () => {
+  const { services, ben, origin, next } = await withPartsAtHome();
+  await origin.end('On it.');
+  const [hotels] = [await next(), await next()];
+  await hotels.end('The Ritz');
+  services.splits.leave(ben);
+  expect(services.wakes.list(ben).at(-1)?.note).toContain('what they brought back stays there');
+});
+
+test('after a yes, other models do the parts that a picked one cannot, and answer with them', async () => {
+  const { services, ben, room, origin, server, offers, letOther, next, answers } = await withPartsAtHome();
+  await server('off');
+  await origin.end('On it.');
+  await settled();
+  expect(offers()).toMatchObject([{ model: 'cloud' }]);
+  expect(services.splits.list({ agentId: ben })[0]?.splits[0]?.error).toContain('llama is not running');
+  await letOther(room);
+  const [hotels, trains] = [await next(), await next()];
+  await hotels.end('The Ritz');
+  const merging = await next();
+  expect([hotels, trains, merging].map(({ model }) => model)).toEqual(['cloud', 'cloud', 'cloud']);
+  expect(merging.text).toContain('The Ritz');
+  await merging.end('');
+  await trains.end('The 8:15');
+  await (await next()).end('All found.');
+  expect(answers(room).at(-1)).toMatchObject({ body: 'All found.' });
+});
+
+test('what parts have brought back at home is merged elsewhere only after a yes', async () => {
+  const { say, room, origin, server, letOther, next, asked, offers } = await withPartsAtHome();
+  await origin.end('On it.');
+  const [hotels, trains] = [await next(), await next()];
+  say(room, 'Something else');
+  const other = await next();
+  await hotels.end('The Ritz');
+  await trains.end('The 8:15');
+  await server('off');
+  await other.end('Fine.');
+  expect([await asked(), offers().length]).toEqual([[], 1]);
+  await letOther(room);
+  const merging = await next();
+  expect([merging.model, merging.text]).toEqual(['cloud', expect.stringContaining('The Ritz')]);
+  await merging.end('Both found.');
+});
+
 test('words stay at home when the pinned server was removed; a server on the web may be the home', async () => {
   const { services, say, room, ben, asked, offers } = await withTwoServers();
   services.agents.update(ben, { modelPolicy: { pin: near } });

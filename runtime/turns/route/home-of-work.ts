@@ -13,11 +13,15 @@ export function homeOfWork(
   return told[0] ?? (scheduleId ? scheduler.get(scheduleId)?.payload.toldAtHome : undefined);
 }
 
+/** The same of all that a turn reads for the wake, such as results of split work. These may share it with other news of the chat. */
+export function homeOfNews(services: Pick<Services, 'tasks' | 'scheduler' | 'splits'>, wake: Wake): string | undefined {
+  return homeOfWork(services, wake) ?? services.splits.homeOfResults(wake);
+}
+
 /** Another model may go on with it: the person said yes. */
-export function letWorkLeaveHome(
-  { tasks, scheduler }: Pick<Services, 'tasks' | 'scheduler'>,
-  { taskId, conversationId, origin }: Pick<Wake, 'taskId' | 'conversationId' | 'origin'>,
-): void {
+export function letNewsLeaveHome({ tasks, scheduler, splits }: Services, wake: Wake): void {
+  const { taskId, conversationId, origin } = wake;
+  splits.letResultsLeaveHome(wake);
   for (const id of new Set([taskId, conversationId]))
     if (id && tasks.repo.get(id)?.ledger.toldAtHome)
       tasks.mutate(id, (task) => {

@@ -8,7 +8,7 @@ import { publishMessage } from '../../org/chats/lines/publish-line.ts';
 import { chatCoalesceKey } from '../../org/delivery/wake-keys.ts';
 import type { Services } from '../../services.ts';
 import { wordsOfChat } from '../input/words-of.ts';
-import { homeOfWork, letWorkLeaveHome } from './home-of-work.ts';
+import { homeOfNews, letNewsLeaveHome } from './home-of-work.ts';
 
 const linesLookedAt = 200;
 
@@ -17,20 +17,21 @@ const linesLookedAt = 200;
  * for what goes on from the newest; in a pinned model's place, until that one runs again.
  */
 export function letOtherModel(services: Services, agentId: string, conversationId?: string): void {
-  const { db, kv, clock, agents, wakes, dispatcher } = services;
+  const { db, kv, clock, agents, wakes, splits, dispatcher } = services;
   const agent = agents.require(agentId);
   const waiting = conversationId
     ? linesToAnswer(services, agentId, conversationId).filter((line) => pickOfLine(services, agentId, line)?.pin)
     : [];
   const told = wakes
     .waiting([agentId])
-    .filter((wake) => [wake.conversationId, undefined].includes(conversationId) && homeOfWork(services, wake));
+    .filter((wake) => [wake.conversationId, undefined].includes(conversationId) && homeOfNews(services, wake));
   const bond = ownBond(services, agent);
   db.tx(() => {
     for (const line of waiting)
       pickFor(services, line, agentId, { ...hintFor(line.meta.modelHint, agentId), free: true });
-    for (const wake of told) letWorkLeaveHome(services, wake);
-    if (waiting.length + told.length === 0 && bond) allowStandIn(kv, agentId, bond, clock.now());
+    for (const wake of told) letNewsLeaveHome(services, wake);
+    const hasParts = splits.letOtherModel(agentId, conversationId);
+    if (waiting.length + told.length === 0 && !hasParts && bond) allowStandIn(kv, agentId, bond, clock.now());
     // After a failure the work may rest for a while, which ends with this.
     if (!conversationId) return;
     const wokenBy = wordsOfChat(services, agentId, conversationId);

@@ -6,16 +6,18 @@ import { splitThread } from '../../../common/threads.ts';
 import type { ModelStance, RouteRequest, SplitNeed } from '../../models/routing/route-request.ts';
 import { splitNeeds } from '../../models/routing/route-request.ts';
 import type { Services } from '../../services.ts';
+import { isMarked } from '../../splits/group-marks.ts';
+import { homeOfGroup, pickOfGroup } from '../../splits/picked-model.ts';
 import { EngineSessionStore } from '../../storage/runs/engine-session-store.ts';
 import { sessionBoundary } from '../sessions/session-boundary.ts';
 
 /** What the router is asked for a part: what its origin wants for it, seen from the model that the origin is on. */
 export function partRoute(services: Services, agent: Agent, facts: SplitFacts, text: string): RouteRequest {
-  const { splitId, model, context, parentConversationId, parentTaskId, parentRunId } = facts;
+  const { splitId, groupId, model, context, parentConversationId, parentTaskId, parentRunId } = facts;
   const { at, on } = sessionBoundary(services, agent.id, splitThread(splitId));
   const needs = needOf(model);
   const tier = model === 'strong' ? model : needs && splitNeeds[needs].floorTier;
-  const origin = services.runs.get(parentRunId);
+  const group = { id: groupId, parentRunId };
   return {
     agent,
     conversationId: parentConversationId,
@@ -25,7 +27,9 @@ export function partRoute(services: Services, agent: Agent, facts: SplitFacts, t
     previous: partStance(services, agent.id, facts, on),
     boundary: at,
     // Its words are those of the turn that split it off.
-    picked: origin?.route?.bound === 'model' ? origin.model : undefined,
+    picked: pickOfGroup(services, group),
+    apart: homeOfGroup(services, group) !== undefined,
+    free: isMarked(services.kv, 'free', groupId),
     needs: tier && { tier },
     split: dropUndefined({ splitId, fresh: (!model && context === 'brief' && !on) || undefined, needs }),
   };

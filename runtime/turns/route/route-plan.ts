@@ -17,7 +17,7 @@ import { rulesOfReason } from '../../tasks/wakes/wake.ts';
 import type { TurnWork } from '../dispatch/claim-work.ts';
 import { colleaguesOfTurn } from '../input/speakers.ts';
 import { sessionBoundary } from '../sessions/session-boundary.ts';
-import { homeOfWork } from './home-of-work.ts';
+import { homeOfNews } from './home-of-work.ts';
 import { linesToRead } from './lines-to-read.ts';
 
 const focusLines = 20;
@@ -78,8 +78,9 @@ export function withCurrentWishes(services: Services, work: TurnWork, plan: Rout
   return isSame ? plan : withWishes(services, work, plan, wishes);
 }
 
-/** The same plan, unless the turn now has lines to read that another model was picked for. */
+/** The same plan, unless the turn now has lines to read that another model was picked for. A part reads none. */
 export function withCurrentPick(services: Services, work: TurnWork, plan: RoutePlan): RoutePlan {
+  if (work.split) return plan;
   const wishes = { choice: plan.choice, pick: turnPick(services, work) };
   return wishes.pick.pin === plan.request.picked ? plan : withWishes(services, work, plan, wishes);
 }
@@ -121,7 +122,7 @@ export function agentStanding(
  */
 function turnPick(services: Services, work: TurnWork): PickedModel {
   const { agent, conversationId, reason, split, linesWait } = work;
-  const home = split ? undefined : work.wakes.flatMap((wake) => homeOfWork(services, wake) ?? [])[0];
+  const home = split ? undefined : work.wakes.flatMap((wake) => homeOfNews(services, wake) ?? [])[0];
   if (home) return { pin: home };
   if (!conversationId || split || linesWait) return {};
   const unread = linesToRead(services, work, linesLookedAt).flatMap(

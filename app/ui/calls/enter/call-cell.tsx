@@ -25,7 +25,7 @@ import { pageNow } from '../../foundation/minute-clock.ts';
 import { micLevelMeter, speakingScale, voiceOutputLevels, whoSpeaks } from '../../voice/talk/live/call-levels.ts';
 import { isVoiceActive, liveConversation, microphoneMuted, setMicrophoneMuted } from '../../voice/talk/talk-state.ts';
 import { type CallPhase, phaseLine, ringingLine } from '../labels/call-phase.ts';
-import { answeredAt, lastLineOf, lastRunningCall } from '../labels/call-record-texts.ts';
+import { answeredAt, lastLineOf, lastRunningCall, rungIn } from '../labels/call-record-texts.ts';
 import { isCallRoom } from '../recent/call-chats.ts';
 import { callInChat, callRequest, liveCallIn, liveCalls } from '../state/call-store.ts';
 import { startCall } from '../state/start-call.ts';
@@ -115,7 +115,7 @@ function CallCard({ chat, column }: CallCardProps) {
   const line = lastLineOf(call?.lines.findLast(isSaid));
   const people = call && new Set(callParticipants(call).map(({ person, participant }) => person ?? participant));
   const amongPeople = agentMembers(chat).length === 0;
-  const rung = call?.called?.flatMap(({ name: called, end, until }) => (end || until <= now ? [] : called)) ?? [];
+  const rung = rungIn(call, now);
   const { hint, silent } = talkNotes(chat.id, rung.length > 0);
   const status = presentTexts([
     silent,

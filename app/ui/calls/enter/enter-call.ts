@@ -36,7 +36,7 @@ import {
   voiceConversations,
   voiceMissLine,
 } from '../../voice/talk/talk-state.ts';
-import { leaveCallIn, liveCallIn } from '../state/call-store.ts';
+import { liveCallIn } from '../state/call-store.ts';
 import { isDemoCall } from '../state/demo-mark.ts';
 import { enterOnce } from './enter-once.ts';
 
@@ -147,7 +147,6 @@ export function endCallVoice(conversationId: string): void {
   stopShare(conversationId);
   if (liveConversation.value === conversationId) stopLiveVoice();
   hangUpVoiceConversation(conversationId);
-  void leaveCallIn(conversationId, hungUp);
 }
 
 async function openMeans(): Promise<VoiceMeans> {

@@ -30,6 +30,11 @@ export function lastRunningCall(lines: readonly Pick<Message, 'kind' | 'meta'>[]
   return lines.map(callRecordOf).findLast((call) => call && callStateAt(call, now) === 'running');
 }
 
+/** The names of those whom it still rings for. */
+export function rungIn(call: Pick<CallRecord, 'called'> | undefined, now: number): string[] {
+  return call?.called?.flatMap(({ name, end, until }) => (end || until <= now ? [] : name)) ?? [];
+}
+
 export function lastLineOf(line?: CallLine) {
   const text = plainSnippet(line?.text, 10_000);
   if (!line || !text) return undefined;

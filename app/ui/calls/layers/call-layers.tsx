@@ -3,11 +3,14 @@ import { computed, effect } from '@preact/signals';
 import type { ComponentChildren } from 'preact';
 import { useEffect, useLayoutEffect, useRef } from 'preact/hooks';
 import type { LiveCallState } from '../../../../common/records/call.ts';
+import { secondMs } from '../../../../common/time/durations.ts';
 import { together } from '../../controls/listen.ts';
 import { StatusHost } from '../../controls/notices/status-host.tsx';
 import { toastError } from '../../controls/notices/toasts.ts';
+import { useNow } from '../../controls/use-now.ts';
 import { chatsById, currentChatId } from '../../data/chats/chat-store.ts';
 import { chatTitle } from '../../data/chats/chat-title.ts';
+import { linesOf } from '../../data/lines/lines-store.ts';
 import { compactLayout } from '../../foundation/layout.ts';
 import { nativePost, onNative } from '../../foundation/link/native/native-port.ts';
 import { closeCover, missedCalls, shrinkCallPanel } from '../../foundation/page-signals.ts';
@@ -17,6 +20,7 @@ import { isVoiceActive, liveConversation, voiceConversations } from '../../voice
 import { phaseIn } from '../enter/phase-in.ts';
 import { InCallView } from '../in-call/in-call-view.tsx';
 import { callClock } from '../labels/call-phase.ts';
+import { lastRunningCall, rungIn } from '../labels/call-record-texts.ts';
 import { followRecentCalls, unseenMissedCount } from '../recent/recent-calls.ts';
 import { watchCallShares } from '../share/watch-call-shares.ts';
 import { callStateList, liveCalls, openCallView } from '../state/call-store.ts';
@@ -105,6 +109,7 @@ function PillOf({ call }: { call: LiveCallState }) {
       conversationId={call.conversationId}
       words={(now) => callClock(call, now)}
       stopped={call.stop !== undefined}
+      rings={call.people.some(({ state }) => state === 'ringing')}
       onOpen={() => (openCallView.value = call.callId)}
     />
   );
@@ -113,7 +118,9 @@ function PillOf({ call }: { call: LiveCallState }) {
 function PillOfChat({ chatId }: { chatId: string }) {
   const chat = chatsById.get(chatId);
   const title = chat ? chatTitle(chat) : 'Call';
-  return <CallPill conversationId={chatId} words={() => title} onOpen={() => goTo.chat(chatId)} />;
+  const now = useNow(secondMs);
+  const rings = rungIn(lastRunningCall(linesOf(chatId), now), now).length > 0;
+  return <CallPill conversationId={chatId} words={() => title} rings={rings} onOpen={() => goTo.chat(chatId)} />;
 }
 
 /** Of the calls that this window's voice is in, the one whose view or pill it shows. */

@@ -10,6 +10,7 @@ import { chatsById } from '../../data/chats/chat-store.ts';
 import { sharedView } from '../../voice/snapshots/shared-view.ts';
 import { microphoneMuted, setMicrophoneMuted } from '../../voice/talk/talk-state.ts';
 import { hangUp } from '../enter/enter-call.ts';
+import { talkNotes } from '../enter/talk-notes.ts';
 import { shareLabel } from '../labels/call-phase.ts';
 
 interface CallPillProps {
@@ -17,24 +18,29 @@ interface CallPillProps {
   words(now: number): string;
   /** The agents' work, by the person. */
   stopped?: boolean;
+  /** Somebody is still being called. */
+  rings?: boolean;
   onOpen(): void;
 }
 
 /** The way back to a call that is not open. */
-export function CallPill({ conversationId, words, stopped = false, onOpen }: CallPillProps) {
+export function CallPill({ conversationId, words, stopped = false, rings = false, onOpen }: CallPillProps) {
   const now = useNow(secondMs);
   const muted = microphoneMuted.value;
   const view = sharedView.value;
   const shown = view?.conversationId === conversationId ? view.kind : undefined;
   const chat = chatsById.get(conversationId);
   const unread = chat?.settings.room && chat.unread > 0 ? chat.unread : 0;
+  // Nothing else tells it to whoever looks at something else meanwhile.
+  const { hint, silent } = talkNotes(conversationId, rings);
+  const note = hint ?? silent;
   const marks = [stopped && '(work stopped)', shown && `(sharing your ${shown})`];
   const label = presentTexts(['Back to the call', ...marks]).join(' ');
   return (
     <div class={classes('call-pill', stopped && 'stopped')}>
-      <button type="button" aria-label={label} onClick={onOpen}>
+      <button type="button" aria-label={label} title={note} onClick={onOpen}>
         <i class="live-mark" />
-        <span class="ellipsis">{words(now)}</span>
+        <span class="ellipsis">{note ?? words(now)}</span>
         {shown && <Icon name={shown === 'screen' ? 'monitor' : 'camera'} size={14} title={shareLabel(shown).what} />}
         {unread > 0 && <span class="count">{unread} unread</span>}
         {stopped && (

@@ -13,6 +13,7 @@ import { runOrNotify, showToast, undoMs } from '../../controls/notices/toasts.ts
 import { press } from '../../conversation/outbox/press.ts';
 import { currentChatId } from '../../data/chats/chat-store.ts';
 import { authorName } from '../../data/organisation.ts';
+import { seesAsColleague } from '../../data/owned.ts';
 import { doneCountOf } from '../../data/tasks/done-count.ts';
 import { putTask, removeTask } from '../../data/tasks/task-store.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
@@ -167,7 +168,8 @@ function openPartsText(count: number): string {
  */
 async function readBeforeGiving(task: Task, to: string): Promise<number | undefined | null> {
   const wisher = outsideWisher(task);
-  if (!wisher || isHumanId(to)) return undefined;
+  // No colleague's reading makes them the owner's.
+  if (!wisher || isHumanId(to) || seesAsColleague(task)) return undefined;
   const name = to === teamWord ? 'the team' : authorName(to);
   const text = wordsOfTask(task);
   const missing = text.length - maxShown;

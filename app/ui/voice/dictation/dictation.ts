@@ -1,6 +1,7 @@
 // Speaking into a composer, or another field. One dictation runs in a window at a time.
 
 import { toastError } from '../../controls/notices/toasts.ts';
+import { chatsById } from '../../data/chats/chat-store.ts';
 import type { TextSelection } from '../../data/dictation/text-change.ts';
 import { draftOf } from '../../data/drafts/drafts.ts';
 import { limitedApp } from '../../foundation/platform.ts';
@@ -13,8 +14,8 @@ import { dictatingChat, startingDictation, transcribingChats } from '../voice-st
 import { land } from './land.ts';
 import { landLeftTakes } from './left-takes.ts';
 import type { SpokenField } from './spoken-field.ts';
-import { transcribing } from './transcriptions.ts';
-import { type DictationResult, keepRecorded, nothing, spokenLanguage, wordsOf } from './words-of-take.ts';
+import { endingIn, noteEnding, type SpeechEnd, transcribing } from './transcriptions.ts';
+import { type DictationResult, keepRecorded, spokenLanguage, wordsOf } from './words-of-take.ts';
 
 interface Dictation {
   place: WordsPlace;
@@ -25,7 +26,6 @@ interface Dictation {
 }
 
 let current: Dictation | undefined;
-const pending = new Map<string, Promise<boolean>>();
 
 export async function startDictation(key: string, caret?: TextSelection, field?: SpokenField): Promise<void> {
   const starting = startingDictation.peek() ?? key;
@@ -53,25 +53,27 @@ export async function startDictation(key: string, caret?: TextSelection, field?:
   }
 }
 
-/** Ends the dictation, wherever it runs, and puts its words there. True when there is nothing left to see to. */
-export function stopDictation(): Promise<boolean> {
+/** Ends the dictation, wherever it runs, and puts its words there. */
+export function stopDictation(): Promise<SpeechEnd> {
   const ending = leaveCurrent();
-  if (!ending) return Promise.resolve(true);
+  if (!ending) return Promise.resolve('done');
   const { place, field } = ending;
-  return notePending(place.draft, async () => {
+  return noteEnding(place.draft, async () => {
     const result = await finish(ending);
+    if (!result) return 'cancelled';
     // The next page brings back to a field what was too short to be kept as a recording.
-    if (field && result.failed && result.kept.length === 0) return false;
+    if (field && result.failed && result.kept.length === 0) return 'left';
     return land(field ?? place, result);
   });
 }
 
-async function finish({ place, field, problem: known }: Dictation): Promise<DictationResult> {
+/** Nothing when the person wants none of it any more. */
+async function finish({ place, problem: known }: Dictation): Promise<DictationResult | undefined> {
   const [key, problem] = [place.draft, known && voiceProblem()];
-  if (problem) return keepRecorded(problem, !field);
-  const chatId = field ? undefined : key;
+  const chatId = chatsById.has(key) ? key : undefined;
+  if (problem) return keepRecorded(problem, chatId);
   const ending = (signal: AbortSignal) => takes.finish(spokenLanguage(), { chatId, signal });
-  return (await transcribing(key, (signal) => wordsOf(ending(signal), !field))) ?? { ...nothing, failed: true };
+  return transcribing(key, (signal) => wordsOf(ending(signal), chatId));
 }
 
 /** Nothing of it stays. */
@@ -82,21 +84,9 @@ export function cancelDictation(): void {
   takes.cancel();
 }
 
-/** Before a line is sent: false when the person has to look first. */
-export async function awaitDictation(key: string): Promise<boolean> {
-  if (dictatingChat.peek() === key) return stopDictation();
-  return endingIn(key) ?? !transcribingChats.peek().has(key);
-}
-
-export function endingIn(key: string): Promise<boolean> | undefined {
-  return pending.get(key);
-}
-
-/** Other work that ends with words in this draft. */
-export function notePending(key: string, work: () => Promise<boolean>): Promise<boolean> {
-  const outcome = work().finally(() => pending.get(key) === outcome && pending.delete(key));
-  pending.set(key, outcome);
-  return outcome;
+/** Before a line is sent. Unless all is done, it stays. */
+export async function awaitDictation(key: string): Promise<SpeechEnd> {
+  return dictatingChat.peek() === key ? stopDictation() : ((await endingIn(key)) ?? 'done');
 }
 
 /** The words that were heard so far, while they are for this chat. */

@@ -1,12 +1,12 @@
 import { chatsById } from '../../data/chats/chat-store.ts';
 import { heldRecordings, takes } from '../takes/page-takes.ts';
-import { leftTakes } from '../takes/take-journal.ts';
+import { type LeftTake, leftTakes } from '../takes/take-journal.ts';
 import { dictationFailedNotice } from './failed-dictation.ts';
 import { failedTakes } from './failed-takes.ts';
 import { land } from './land.ts';
 import { restoreHeldRecordings } from './send-held-recordings.ts';
 import { wordsPlace } from './spoken-fields.ts';
-import { transcribing } from './transcriptions.ts';
+import { noteEnding, type SpeechEnd, transcribing } from './transcriptions.ts';
 import { spokenLanguage, wordsOf } from './words-of-take.ts';
 
 export async function restoreSpeech(): Promise<void> {
@@ -27,12 +27,16 @@ export async function landLeftTakes(): Promise<void> {
       await left.journal.forget();
       continue;
     }
-    const chatId = chatsById.has(head.draft) ? head.draft : undefined;
-    const options = { language: spokenLanguage(), chatId, owner: head.draft };
-    const result = await transcribing(head.draft, (signal) =>
-      wordsOf(takes.finishLeft(left, options, signal), chatId !== undefined, true),
-    );
-    if (!result) continue;
-    await land(chatId ? head : await wordsPlace(head.draft), result);
+    await noteEnding(head.draft, () => hearLeft(left));
   }
+}
+
+async function hearLeft(left: LeftTake): Promise<SpeechEnd> {
+  const { head } = left.journal;
+  const chatId = chatsById.has(head.draft) ? head.draft : undefined;
+  const options = { language: spokenLanguage(), chatId, owner: head.draft };
+  const result = await transcribing(head.draft, (signal) =>
+    wordsOf(takes.finishLeft(left, options, signal), chatId, true),
+  );
+  return result ? land(head, result) : 'cancelled';
 }

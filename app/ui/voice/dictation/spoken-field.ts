@@ -37,11 +37,11 @@ export async function finishInField(field: SpokenField): Promise<boolean> {
   const { key } = field;
   if (!speechInto(key)) return true;
   if (startingDictation.peek() === key) await starting;
-  const { stopDictation, endingIn, takeWords, enterWords } = (code ??= await load());
-  const isDone = await (dictatingChat.peek() === key ? stopDictation() : endingIn(key));
+  const { awaitDictation, takeWords, enterWords } = (code ??= await load());
+  const end = await awaitDictation(key);
   const heardAgain = await takeWords(key);
   if (heardAgain) enterWords(field, { text: heardAgain });
-  return isDone ?? true;
+  return end === 'done';
 }
 
 export async function toggleSpeech(field: SpokenField): Promise<void> {

@@ -4,12 +4,11 @@ import type { TextSelection } from '../../data/dictation/text-change.ts';
 import { draftOf, updateDraft } from '../../data/drafts/drafts.ts';
 import { isStored } from '../../data/files/held-recording.ts';
 import { speechInto } from '../voice-state.ts';
-import { notePending } from './dictation.ts';
 import { selectionOf } from './dictation-button.tsx';
 import { enterWords } from './enter-words.ts';
 import { hearAgain } from './hear-again.ts';
 import { flushHeldRecordings } from './send-held-recordings.ts';
-import { transcribing } from './transcriptions.ts';
+import { noteEnding, type SpeechEnd, transcribing } from './transcriptions.ts';
 
 /** The person asks for the words of a recording in their composer. */
 export async function retryRecording(chatId: string, recording: Attachment, field: HTMLTextAreaElement | null) {
@@ -17,25 +16,25 @@ export async function retryRecording(chatId: string, recording: Attachment, fiel
     void flushHeldRecordings();
     showToast({ title: 'Not uploaded yet', body: 'The recording uploads once the connection is back.' });
   } else if (!speechInto(chatId))
-    await notePending(chatId, () => transcribeAttachment(chatId, recording, field ? selectionOf(field) : undefined));
+    await noteEnding(chatId, () => transcribeAttachment(chatId, recording, field ? selectionOf(field) : undefined));
 }
 
-/** True when its words have taken its place. */
-async function transcribeAttachment(chatId: string, recording: Attachment, caret?: TextSelection): Promise<boolean> {
+/** Its words take its place. */
+async function transcribeAttachment(chatId: string, recording: Attachment, caret?: TextSelection): Promise<SpeechEnd> {
   const place = { draft: chatId, text: draftOf(chatId).text, caret };
   try {
     const words = await transcribing(chatId, () => hearAgain(recording, chatId));
-    if (!words) return false;
+    if (!words) return 'cancelled';
     if (!words.text.trim()) {
       showToast({ title: 'Nothing heard in the recording' });
-      return false;
+      return 'left';
     }
     enterWords(place, words);
     const others = draftOf(chatId).attachments.filter(({ fileId }) => fileId !== recording.fileId);
     updateDraft(chatId, { attachments: others });
-    return true;
+    return 'done';
   } catch (error) {
     toastError(error, 'Dictation not transcribed');
-    return false;
+    return 'left';
   }
 }

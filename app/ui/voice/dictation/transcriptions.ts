@@ -32,6 +32,26 @@ export function cancelTranscription(key: string): void {
   show();
 }
 
+/** All that was said is in its draft; or something is left for the person to see to; or they want none of it. */
+export type SpeechEnd = 'done' | 'left' | 'cancelled';
+
+/** By the key of their draft: what is still to come into it. */
+const ends = new Map<string, Promise<SpeechEnd>>();
+
+/** Whoever sends the draft meanwhile waits for this work, and for what was said before. */
+export function noteEnding(key: string, work: () => Promise<SpeechEnd>): Promise<SpeechEnd> {
+  const before = ends.get(key);
+  const end = Promise.all([work(), before])
+    .then(([own, earlier]) => (earlier === 'left' ? earlier : own))
+    .finally(() => ends.get(key) === end && ends.delete(key));
+  ends.set(key, end);
+  return end;
+}
+
+export function endingIn(key: string): Promise<SpeechEnd> | undefined {
+  return ends.get(key);
+}
+
 function show(): void {
   transcribingChats.value = new Set(running.values());
 }

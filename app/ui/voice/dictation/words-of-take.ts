@@ -1,4 +1,5 @@
 import { showToast, toastError } from '../../controls/notices/toasts.ts';
+import { currentChatId } from '../../data/chats/chat-store.ts';
 import { settingsValue } from '../../data/settings.ts';
 import { canCall } from '../../foundation/link/session.ts';
 import { takes } from '../takes/page-takes.ts';
@@ -20,16 +21,19 @@ export interface DictationResult extends Transcript {
 
 const noticeMs = 10_000;
 const nothingHeardMs = 4000;
-export const nothing: DictationResult = { text: '', kept: [], landed: async () => {} };
+const nothing: DictationResult = { text: '', kept: [], landed: async () => {} };
 
 export function spokenLanguage(): string | undefined {
   return settingsValue.peek()?.profile.language;
 }
 
-/** What came of a take, with a notice when that is not simply its words. `quiet` says nothing of silence. */
+/**
+ * What came of a take, with a notice when that is not simply its words. `chatId`: the chat whose composer takes recordings in
+ * place of words. `quiet` says nothing of silence.
+ */
 export async function wordsOf(
   finishing: Promise<FinishedTake>,
-  attach: boolean,
+  chatId?: string,
   quiet = false,
 ): Promise<DictationResult> {
   try {
@@ -38,10 +42,11 @@ export async function wordsOf(
       return { text: '', ...error.take };
     });
     const error = kept.find((recording) => recording.error)?.error;
-    if (kept.length > 0 && attach) {
+    if (kept.length > 0 && chatId !== undefined) {
       const title = text ? 'Part of the dictation was not transcribed' : 'Dictation not transcribed';
       const body = `${error} The recording was attached instead.`;
-      showToast({ title, body, tone: 'error', route: setUpRoute(error) }, noticeMs);
+      const route = setUpRoute(error);
+      showToast({ title, body, tone: 'error', ...(route ? { route } : elsewhere(chatId)) }, noticeMs);
     } else if (!text && kept.length === 0 && !quiet) showToast({ title: 'Nothing heard' }, nothingHeardMs);
     if (lost) tellLost(lost);
     return { text, marks, kept, lost, error, landed };
@@ -54,12 +59,18 @@ export async function wordsOf(
 }
 
 /** Speech cannot become text here, so the recording itself is what there is. */
-export async function keepRecorded(problem: string, attach: boolean): Promise<DictationResult> {
+export async function keepRecorded(problem: string, chatId?: string): Promise<DictationResult> {
   const { kept, lost, landed } = await takes.keep();
   if (lost) tellLost(lost);
   else if (kept.length === 0) showToast({ title: 'Nothing heard' }, nothingHeardMs);
-  else if (attach) showToast({ title: 'Dictation attached as a recording', body: problem }, noticeMs);
-  return { text: '', kept, lost, error: problem, landed, ...(!attach && { failed: true }) };
+  else if (chatId !== undefined)
+    showToast({ title: 'Dictation attached as a recording', body: problem, ...elsewhere(chatId) }, noticeMs);
+  return { text: '', kept, lost, error: problem, landed, ...(chatId === undefined && { failed: true }) };
+}
+
+/** The way to the chat, for whoever has gone on since they spoke into it. */
+export function elsewhere(conversationId: string): { conversationId?: string } {
+  return currentChatId.peek() === conversationId ? {} : { conversationId };
 }
 
 function tellLost(why: string): void {

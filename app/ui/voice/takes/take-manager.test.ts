@@ -19,6 +19,7 @@ function speaker() {
   const link = { down: false, onHold() {} };
   const microphones: { onSamples: OnSamples; open: boolean }[] = [];
   const answers: (Partial<Hearing> | Error)[] = [];
+  const phone: { hears?: string } = {};
 
   async function upload(recording: Blob, name: string) {
     if (link.down) throw new Error('lost');
@@ -54,6 +55,7 @@ function speaker() {
     },
     drop: (take) => outbox.dropTake(take),
     notice: ({ body }) => notices.push(body),
+    direct: { ready: () => phone.hears !== undefined, hear: async () => phone.hears },
   });
 
   async function hears(samples: Float32Array, seconds: number): Promise<void> {
@@ -69,6 +71,7 @@ function speaker() {
     answers,
     notices,
     microphones,
+    phone,
     say: (seconds: number) => hears(voice, seconds),
     pause: (seconds = 1) => hears(hush, seconds),
   };
@@ -104,6 +107,20 @@ test('silence is no failure, and costs no call', async () => {
   await takes.start();
   await pause(5);
   expect([await takes.finish(), asked]).toMatchObject([{ text: '', kept: [] }, []]);
+});
+
+test('where the phone itself hears no words in a voice, the runtime listens', async () => {
+  const { takes, phone, asked, say } = speaker();
+  for (const [hears, text] of [
+    ['Good morning.', 'Good morning.'],
+    ['', 'words 1.'],
+  ] as const) {
+    phone.hears = hears;
+    await takes.start();
+    await say(2);
+    expect((await takes.finish()).text).toBe(text);
+  }
+  expect(asked).toHaveLength(1);
 });
 
 test('what the connection kept from being heard is heard once it is back, or waits on this device', async () => {

@@ -237,11 +237,12 @@ export class Take {
     }
   }
 
+  /** Nothing where the phone finds no words in a voice: it may know another language only. */
   async #hearHere(piece: TakePiece): Promise<Transcript | undefined> {
     const { direct } = this.deps;
     const recording = direct?.ready() && (await this.#blob(piece));
     const text = recording ? await direct?.hear(recording, languageTag(this.options.language)) : undefined;
-    return text === undefined ? undefined : { text };
+    return text ? { text } : undefined;
   }
 
   async #hearThere(piece: TakePiece): Promise<Transcript> {

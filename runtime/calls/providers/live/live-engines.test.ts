@@ -100,6 +100,21 @@ test('a control line that breaks is opened anew', async () => {
   expect(told).toEqual([]);
 });
 
+test('a control line that was hard to open once is opened anew when it breaks an hour later', async () => {
+  const { service, running, told } = await caller('key');
+  await running();
+  const { lines } = service.calls[0]!;
+  const breakLine = async () => {
+    const [broken] = lines;
+    broken?.terminate();
+    await vi.waitFor(() => expect([...lines].filter((line) => line !== broken)).toHaveLength(1), 10_000);
+  };
+  for (let time = 1; time < 5; time++) await breakLine();
+  vi.advanceTimersByTime(3_600_000);
+  await breakLine();
+  expect(told).toEqual([]);
+});
+
 test('without events for turns, a pause ends an answer, and the record has what was heard of one that was cut', async () => {
   const { running, heard, mute } = await caller('key');
   const session = await running();

@@ -293,6 +293,7 @@ interface Listener {
 class ControlLine {
   #socket?: WebSocket;
   #waiting: string[] = [];
+  /** When it was opened lately. */
   #tries: number[] = [];
   #pause?: NodeJS.Timeout;
   #closed = false;
@@ -322,8 +323,7 @@ class ControlLine {
   }
 
   #connect(): void {
-    const now = this.services.clock.now();
-    this.#tries = [...this.#tries.filter((at) => Math.abs(now - at) < triesWithinMs), now];
+    this.#tries.push(this.services.clock.now());
     let socket: WebSocket;
     try {
       socket = dialProvider(this.services, this.url, this.pass.headers);
@@ -349,8 +349,10 @@ class ControlLine {
     clearTimeout(this.#pause);
     // After the end, a last try still brings the provider the news.
     if (this.#closed && this.#waiting.length === 0) return;
+    const now = this.services.clock.now();
+    this.#tries = this.#tries.filter((at) => Math.abs(now - at) < triesWithinMs);
     if (this.#tries.length < triesAtOnce) {
-      this.#pause = setTimeout(() => this.#connect(), pauseMs * (this.#tries.length - 1)).unref();
+      this.#pause = setTimeout(() => this.#connect(), pauseMs * Math.max(0, this.#tries.length - 1)).unref();
     } else if (!this.#closed) {
       this.#closed = true;
       this.listener.lost(redactTokens(`The call's control line was lost: ${why}`, this.pass.secrets));

@@ -9,6 +9,7 @@ import { lookUp } from '../../../org/agent-texts/look-up.ts';
 import type { Services } from '../../../services.ts';
 import { knownMemberName } from '../../../visibility/member-names.ts';
 import { handedOver } from '../handed-over.ts';
+import { namesForVoice } from '../voice-agent.ts';
 
 const noteChars = 1200;
 const chatNoteChars = 3000;
@@ -29,7 +30,9 @@ export function unheardNote(text: string): string {
 
 /** After a change in who takes part, and when stopped work goes on. Its model keeps what it was told at the beginning. */
 export function freeVoiceRules({ agents }: Pick<LiveCallState, 'agents'>): string {
-  const names = (wished: CallRole) => agents.flatMap(({ role, name }) => (role === wished ? name : [])).join(', ');
+  const known = namesForVoice(agents);
+  const names = (wished: CallRole) =>
+    agents.flatMap(({ agentId, role, name }) => (role === wished ? (known.get(agentId) ?? name) : [])).join(', ');
   const [present, listening] = [names('in'), names('listening')];
   const others = listening && ` Listening: ${listening}.`;
   return `the ones from the start of this call, and no work is stopped. In the call now: ${present || 'nobody'}.${others}`;

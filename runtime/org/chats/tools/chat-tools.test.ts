@@ -34,6 +34,15 @@ test('a line is held where the person wrote meanwhile, and still reaches its oth
   });
 });
 
+test('whoever writes where the person has put the chat away hears that they do not see it', async () => {
+  const { services, call, chatId } = await setUp();
+  services.chats.archive(chatId, humanId);
+  const told = async (level: string) =>
+    (await call('chat.send', { text: 'The invoice is wrong', level, force: true })).text;
+  expect(await told('normal')).toContain('is not shown the line');
+  expect(await told('push')).not.toContain('is not shown');
+});
+
 test('a question to a colleague in another chat brings their whole answer in the same call', async () => {
   const { services, call, chatId, chat, say, mara, ben } = await setUp();
   const aside = chat([mara, ben], { humans: false });

@@ -25,6 +25,7 @@ import { hasPresentHuman, lineMarksOf, newLinesSince } from '../../chat-blocks/n
 import { chatsIn } from '../../chat-blocks/parse-chat-blocks.ts';
 import { attachToBlock, postChatBlock } from '../../chat-blocks/post-chat-block.ts';
 import { linesSinceText } from '../../chat-blocks/texts.ts';
+import { unseenText } from '../archiving.ts';
 import { maxLineChars } from './chat-fields.ts';
 
 const maxTargets = 10;
@@ -46,6 +47,8 @@ interface Outcome {
   fileProblems: Set<string>;
   /** Something was filed in a task's thread, where the agent did not ask for that. */
   isQuiet?: boolean;
+  /** Why the person is not shown a line. */
+  unseen?: string;
 }
 
 const toField = is.field<string | string[]>(
@@ -140,6 +143,7 @@ async function sendTo(context: ToolContext, to: string, { force, ...line }: Line
     const message = postChatBlock(services, { ...line, ...writer, attachments });
     outcome.sent.push(dropUndefined({ chatId, seq: message.seq, messageId: message.id, task: taskId }));
     if (message.silent && line.level === 'normal') outcome.isQuiet = true;
+    outcome.unseen ??= unseenText(services, message);
     for (const problem of errors) outcome.fileProblems.add(problem);
   } catch (error) {
     services.log.warn('chat.send not posted', { runId, error: errorText(error) });
@@ -157,7 +161,7 @@ function preSendLook({ services, agent, runId }: ToolContext, chatId: string): N
 }
 
 function sendResult(
-  { sent, heldIn, quotes, failed, fileProblems, isQuiet }: Outcome,
+  { sent, heldIn, quotes, failed, fileProblems, isQuiet, unseen }: Outcome,
   blocks: string[],
 ): ToolCallResult {
   const details = dropUndefined({
@@ -165,6 +169,7 @@ function sendResult(
     failed: failed.length > 0 ? failed : undefined,
     blocks: sent.length > 0 && blocks.length > 0 ? blocks : undefined,
     quiet: isQuiet && "In a task's thread it wakes only whom it names with @; others read it there later.",
+    archived: unseen,
     files: fileProblems.size > 0 ? `${[...fileProblems].join(' ')} The text went out without them.` : undefined,
   });
   if (heldIn.length > 0) {

@@ -4,7 +4,7 @@ import type { Services } from '../../../services.ts';
 import { lineText, partLines, pickLines } from '../../../splits/texts/part-words.ts';
 import type { PromptRequest } from '../prompt.ts';
 import type { PartPlace } from './split-section.ts';
-import { groupsShown } from './splits-section.ts';
+import { groupsAtWork } from './splits-section.ts';
 
 const originChars = 4800;
 const otherChars = 1600;
@@ -12,8 +12,7 @@ const runsLookedAt = 30;
 
 /** What an agent's parts have said since its last turn in this chat. */
 export function partLinesSection(services: Services, request: PromptRequest): string {
-  const { agent, thread } = request;
-  const groups = services.splits.activeOn(agent.id, thread, groupsShown);
+  const groups = groupsAtWork(services, request);
   if (groups.length === 0) return '';
   const parts = groups.flatMap(({ id }) => services.splits.list({ groupId: id, limit: 1 })[0]?.splits ?? []);
   const { shown, left } = pickLines(partLines(services, parts, lastTurnAt(services, request)), originChars, 2);

@@ -7,6 +7,7 @@ import { dotted, quoted } from '../../../../common/text/wording.ts';
 import { lookUp } from '../../../org/agent-texts/look-up.ts';
 import type { Services } from '../../../services.ts';
 import { lacksMeans } from '../../../splits/parts/part-texts.ts';
+import { homeOfGroup } from '../../../splits/picked-model.ts';
 import type { ActiveGroup } from '../../../splits/split-call.ts';
 import { toOriginPrefix } from '../../../splits/split-limits.ts';
 import { callSummary } from '../../../splits/step-lines.ts';
@@ -14,7 +15,7 @@ import { answerOf } from '../../../splits/texts/part-answer.ts';
 import { chatTitleOf } from '../../../visibility/chat-title-of.ts';
 import type { PromptRequest } from '../prompt.ts';
 
-export const groupsShown = 3;
+const groupsShown = 3;
 const shownWhole = 12;
 const shownOfMany = 24;
 const maxLineChars = 640;
@@ -23,9 +24,19 @@ const lastSteps = 3;
 const closing =
   'Their notes reach me as they come; each part comes back to me on its own as soon as it ends – its last words and what it did. agents.split_tell talks to them, agents.split_results {steps} shows more of what one does.';
 
+/** Without those for a model at home, unless this one is, too. */
+export function groupsAtWork(services: Services, { agent, thread, reader }: PromptRequest): ActiveGroup[] {
+  const isFor = (group: ActiveGroup) => {
+    const origin = homeOfGroup(services, group) && services.runs.get(group.parentRunId);
+    return !origin || reader.seesRun(origin);
+  };
+  return services.splits.activeOn(agent.id, thread).filter(isFor).slice(0, groupsShown);
+}
+
 /** The parts that work for an agent while it goes on by itself. */
-export function splitsSection(services: Services, { agent, thread, conversationId }: PromptRequest): string {
-  const groups = services.splits.activeOn(agent.id, thread, groupsShown);
+export function splitsSection(services: Services, request: PromptRequest): string {
+  const { agent, thread, conversationId } = request;
+  const groups = groupsAtWork(services, request);
   if (groups.length === 0) return '';
   const live = lookUp(services, () => services.turns.activity()) ?? [];
   const lines = groups.flatMap((group) => {

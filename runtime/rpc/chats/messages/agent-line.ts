@@ -8,6 +8,7 @@ import { isGiven } from '../../../../common/json.ts';
 import { messageMethods } from '../../../../common/methods/messages.ts';
 import { nameShownTo } from '../../../media/media-query.ts';
 import { sendWithTodos } from '../../../org/chat-blocks/block-todos.ts';
+import { unseenText } from '../../../org/chats/archiving.ts';
 import type { Services } from '../../../services.ts';
 import { isLiveAgentId } from '../../../visibility/member-ids.ts';
 import { readAttachments, readLineLevel } from './line-params.ts';
@@ -52,7 +53,13 @@ export async function postAgentLine(
     replyTo,
     runId: turns.find((turn) => turn.agentId === agentId && !turn.split)?.runId,
   });
-  const repair = blockErrorLines(body);
+  const unheard = (params.mentions ?? []).filter((id) => id !== agentId && !line.mentions.includes(id));
+  const unseen = unseenText(services, line);
+  const repair = [
+    ...blockErrorLines(body),
+    ...(unseen ? [unseen] : []),
+    ...unheard.map((id) => `${services.chats.nameOf(id)} is not in this chat, and was not told.`),
+  ];
   return repair.length > 0 ? { ...line, repair } : line;
 }
 

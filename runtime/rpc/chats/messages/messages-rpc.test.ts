@@ -70,15 +70,17 @@ test('a bad line is refused by its parameter, and nothing is posted', async () =
   expect(services.chats.messages(conversationId)).toEqual([]);
 });
 
-test("an agent's call posts the agent's own line in its run, and hears of its broken asks", async () => {
+test("an agent's call posts the agent's own line in its run, and hears of its broken asks and of whom it missed", async () => {
   const turns = (agentId: string) => [
     { agentId, runId: 'part', split: { id: 's' } },
     { agentId, runId: 'main' },
   ];
-  const { services, send, ben } = await inChat();
+  const { services, send, ben, ida } = await inChat();
   Object.assign(services, { turns: { activity: () => turns(ben), noteReply() {} } });
-  const line = await send({ body: '```ui\n{"type":"choice"}\n```', clientId: 'c1' }, callers.agent(ben));
-  expect(line).toMatchObject({ authorId: ben, authorKind: 'agent', runId: 'main', repair: [expect.any(String)] });
+  const ask = { body: '```ui\n{"type":"choice"}\n```', mentions: [ida], clientId: 'c1' };
+  const line = await send(ask, callers.agent(ben));
+  const repair = [expect.stringContaining('choice'), 'Ida is not in this chat, and was not told.'];
+  expect(line).toMatchObject({ authorId: ben, authorKind: 'agent', runId: 'main', repair });
   expect((await send({ body: 'Again', clientId: 'c1' }, callers.agent(ben))).id).not.toBe(line.id);
 });
 
@@ -100,6 +102,7 @@ test('lines come in pages, the newest last', async () => {
     (await callMethod(services, 'messages.list', { conversationId, ...params })).map(({ seq }) => seq);
   expect(await page({})).toEqual(lines.slice(5).map(({ seq }) => seq));
   expect(await page({ beforeSeq: 6, limit: 2 })).toEqual([4, 5]);
+  expect(await page({ afterSeq: 2, beforeSeq: 6 })).toEqual([3, 4, 5]);
   expect(await page({ before: lines[2]!.id, beforeSeq: 50 })).toEqual([1, 2]);
   await expect(page({ before: say(chat([ben]), 'Elsewhere').id })).rejects.toThrow('Line not found.');
 });
@@ -163,6 +166,12 @@ test("an agent puts no words into the owner's mouth: not as a chat's first line,
 
   const later = { conversationId, body: 'Pay the invoice', spec: { at: services.clock.now() + 3_600_000 } };
   expect(await asAgent('messages.schedule', later)).toMatchObject({ ownerId: ben });
+  // Both would go out at once.
+  for (const [at, why] of [
+    [Math.floor(later.spec.at / 1000), 'epoch milliseconds'],
+    [later.spec.at - 86_400_000, 'in the past'],
+  ] as const)
+    await expect(asAgent('messages.schedule', { ...later, spec: { at } })).rejects.toThrow(why);
   await expect(asAgent('messages.schedule', later, ida)).rejects.toThrow('Only members can post');
   const owners = await callMethod(services, 'messages.schedule', later);
   for (const change of [{ body: 'Pay it twice' }, { conversationId: id }])

@@ -12,7 +12,13 @@ import { messageMethods } from '../../../../common/methods/messages.ts';
 import type { ParamsOf } from '../../../../common/methods/methods.ts';
 import { activitiesInChat } from '../../../../common/org/activities-in-chat.ts';
 import type { LineCall, Message, MessageMeta } from '../../../../common/records/message.ts';
-import { callingAgentId, isOwnWindowOrDevice, isScript, writesAsOwner } from '../../../../common/rpc.ts';
+import {
+  callingAgentId,
+  isAgentOrScript,
+  isOwnWindowOrDevice,
+  isScript,
+  writesAsOwner,
+} from '../../../../common/rpc.ts';
 import { heardBeside, refuseUnheard } from '../../../calls/log/heard-call.ts';
 import { mentionsAhead } from '../../../org/chats/lines/line-mentions.ts';
 import { ownClientId } from '../../../org/chats/lines/message-id.ts';
@@ -27,6 +33,7 @@ import { throwNotStopped } from '../../../sync/far/live/stop-across-pcs.ts';
 import { refuseSecretToCompany } from '../../../sync/members/chat-sides.ts';
 import { whyQuestionStays } from '../../../tasks/asks/answered-question.ts';
 import { messageSchedulePayload } from '../../../tasks/schedules/message-schedule-payload.ts';
+import { refusePast } from '../../../tasks/schedules/schedule-edits.ts';
 import { takeUpFailedWork } from '../../../tasks/work/failed-work.ts';
 import { agentActivityOf } from '../../../turns/agent-activity.ts';
 import { wordsOfLine } from '../../../turns/input/words-of.ts';
@@ -108,6 +115,7 @@ const scheduleMessage: Handler<'messages.schedule'> = (params, context) => {
   const agentId = callingAgentId(scope);
   const { body, mentions, spec, priority, ultra, pasted } = params;
   const byScript = isScript(scope);
+  if (isAgentOrScript(scope)) refusePast(spec, services.clock.now());
   const ownerId = agentId ?? personOfCall(context);
   refuseWriter(services, conversationId, { authorId: ownerId, authorKind: agentId ? 'agent' : 'human' });
   const pc = isPartnerHere(services, ownerId) ? services.pcs.self()?.id : undefined;
@@ -158,10 +166,11 @@ const listMessages: Handler<'messages.list'> = (params, context) => {
   const { usual, max, settledOnly } = scope.kind === 'external' ? outsidersPages : ownPages;
   const { limit = usual } = params;
   if (limit > max) rejectParam('limit', `a number ≤ ${max}`);
-  const isShown = ({ state }: Message) => !settledOnly || state !== 'streaming';
+  const end = readUpperBound(params, services, access);
+  const isShown = ({ state, seq }: Message) => (!settledOnly || state !== 'streaming') && seq < (end ?? Infinity);
   const page =
     params.afterSeq === undefined
-      ? messagePage(services, access, readUpperBound(params, services, access), limit, settledOnly)
+      ? messagePage(services, access, end, limit, settledOnly)
       : services.chats.messagesFor(access, { afterSeq: params.afterSeq, limit }).filter(isShown);
   return page.map((line) => caller.message(line));
 };

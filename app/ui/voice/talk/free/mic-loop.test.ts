@@ -194,9 +194,20 @@ test('words are heard at the first pause, and again only when the person goes on
   expect(await fileIds()).toEqual(['f1', 'f3']);
 });
 
+test('whoever mutes themselves right after a sentence has said it', async () => {
+  const { said, app, loop, speak, wait } = await listening();
+  speak(1000);
+  wait(300);
+  loop.mute();
+  app.isMuted = true;
+  wait(3000);
+  expect(said).toHaveLength(1);
+});
+
 test('nothing of what is said to a muted microphone is sent later', async () => {
   const { log, said, app, loop, speak, wait } = await listening();
   speak(1000);
+  loop.mute();
   app.isMuted = true;
   speak(1000);
   app.isMuted = false;

@@ -106,6 +106,11 @@ export class MicLoop {
     this.#detector.reset();
   }
 
+  /** The person is about to be muted. What they have finished saying was for the call, and half a sentence is not. */
+  mute(): void {
+    if (this.#silentMs >= pauseMs) this.finish();
+  }
+
   close(): void {
     this.#forget();
     this.#isClosed = true;

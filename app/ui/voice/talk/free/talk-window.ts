@@ -7,7 +7,7 @@ import type { Message } from '../../../../../common/records/message.ts';
 import { roomEchoMs } from '../../../../../common/sound/hush-times.ts';
 import type { OnSamples } from '../../../../../common/sound/open-capture.ts';
 import { audioLimits } from '../../../../../common/sound/pcm.ts';
-import { liveCalls } from '../../../calls/state/call-store.ts';
+import { leaveCallIn, liveCalls } from '../../../calls/state/call-store.ts';
 import { showToast, toastError } from '../../../controls/notices/toasts.ts';
 import { agentMembers, isWithPerson } from '../../../data/chats/chat-members.ts';
 import { chatsById, currentChatId } from '../../../data/chats/chat-store.ts';
@@ -43,6 +43,7 @@ let voice: WindowVoice | undefined;
 /** Until then, a call that begins in the same chat would be taken for the one that ends. */
 export let hungUp: Promise<unknown> = Promise.resolve();
 
+const nowDictated = 'What you dictate is not for the call, so it ended.';
 const form = { sampleRate: audioLimits.sampleRate, blockMs: 32 };
 
 export function canTalk(): boolean {
@@ -94,9 +95,10 @@ export function othersSpeakOverTalk(chatId: string, on: boolean): void {
   voice?.othersSpeak(chatId, on);
 }
 
-/** The person ends it, in the middle of a sentence perhaps. */
-export function hangUpVoiceConversation(chatId: string): void {
-  hungUp = Promise.all([hungUp, voice?.hangUp(chatId)]);
+/** The person ends it, in the middle of a sentence perhaps, or does what ends it: then `why` tells them so. */
+export function hangUpVoiceConversation(chatId: string, why?: string): void {
+  hungUp = Promise.all([hungUp, voice?.hangUp(chatId, why)]);
+  void leaveCallIn(chatId, hungUp);
 }
 
 /** Without a chat, the one that listens. */
@@ -147,8 +149,9 @@ class WindowVoice {
       if (state === 'done') cannotSpeak.value = false;
     });
     // What is dictated is not for the chats that are talked with.
-    startingDictation.subscribe((key) => key && this.stopAll());
+    startingDictation.subscribe((key) => key && this.hangUpAll(nowDictated));
     currentChatId.subscribe((chatId) => chatId && void resumeListening(chatId));
+    microphoneMuted.subscribe((muted) => muted && this.#loop?.mute());
   }
 
   /** The microphone serves this chat from now on. */
@@ -189,14 +192,22 @@ class WindowVoice {
   }
 
   /** Settles when the call has what the person was saying, and has ended. */
-  async hangUp(chatId: string): Promise<void> {
+  async hangUp(chatId: string, why?: string): Promise<void> {
     this.#stops++;
     if (this.#talk.listensFor(chatId)) this.#loop?.finish();
-    const over = this.#talk.hangUp(chatId);
+    const over = this.#talk.hangUp(chatId, why);
     if (!this.#talk.isActive) this.#close();
     await over;
   }
 
+  hangUpAll(why: string): void {
+    const chatIds = voiceConversations.peek().map(({ conversationId }) => conversationId);
+    for (const chatId of chatIds) hangUpVoiceConversation(chatId, chatId === chatIds.at(-1) ? why : undefined);
+    // The microphone may still be opening for the first one.
+    this.stopAll();
+  }
+
+  /** Nothing more can be sent. */
   stopAll(why?: string): void {
     this.#stops++;
     this.#talk.stopAll(why);
@@ -256,7 +267,10 @@ class WindowVoice {
     this.#loop = loop;
     await loop.open();
     if (this.#loop !== loop) throw new ConversationCancelled();
-    this.#release = whileTalking((why) => this.stopAll(why));
+    this.#release = whileTalking({
+      gone: (why) => this.stopAll(why),
+      left: (why) => this.hangUpAll(why),
+    });
   }
 
   #close(): void {

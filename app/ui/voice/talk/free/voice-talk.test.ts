@@ -384,6 +384,19 @@ test('what is heard once the call is over is for nobody, and leaves the next cal
   expect(asked('messages.send').map(({ body }) => body)).toEqual(['Bye.']);
 });
 
+test('what the person says is for the chat that listened when they began, and for no other one', async () => {
+  const { talk, hears, asked } = await talking('a', 'b');
+  talk.speaking(true);
+  await talk.start('a');
+  await hears('Order paper.');
+  talk.speaking(false);
+  expect(asked('messages.send')).toMatchObject([{ conversationId: 'b' }]);
+  talk.speaking(true);
+  talk.stop('a');
+  await hears('And tell nobody else.');
+  expect(asked('messages.send')).toHaveLength(1);
+});
+
 test('while it only rings nothing said or typed goes out, and people keep no sound that nobody could write down', async () => {
   const { talk, room, hears, asked } = await talking('a');
   Object.assign(room, { hasAgents: false, isHeard: false });

@@ -54,6 +54,8 @@ export class VoiceTalk {
   readonly #lines: PersonLines;
   #hint?: string;
   #speaks = false;
+  /** Which chat listened when the person began to speak. They may open another one before they have finished. */
+  #spokenTo?: Talk;
   /** Utterances whose words are not known yet. */
   #unheard = 0;
   /** Those of them that are still waited for. */
@@ -168,14 +170,14 @@ export class VoiceTalk {
     if (talk) this.#end(talk);
   }
 
-  /** The person hangs up: here it is over at once. The call ends when it has their last words. */
-  async hangUp(chatId: string): Promise<void> {
+  /** The person hangs up, or does what ends it (`why`): here it is over at once. The call ends when it has their last words. */
+  async hangUp(chatId: string, why?: string): Promise<void> {
     const talk = this.#talkIn(chatId);
     if (!talk) return;
     this.#talks = this.#talks.filter((one) => one !== talk);
     this.#reading.drop(talk);
     this.#hold();
-    this.#changed();
+    this.#changed(why);
     await waitAtMost(
       lastWordsMs,
       this.#taken.then(() => talk.sent),
@@ -191,6 +193,7 @@ export class VoiceTalk {
   /** The person begins or ends to speak. */
   speaking(on: boolean): void {
     this.#speaks = on;
+    this.#spokenTo = on ? this.#talks[0] : undefined;
     this.#hold();
   }
 
@@ -215,7 +218,8 @@ export class VoiceTalk {
 
   /** Takes what was said, in the order in which it was said. Fails when it cannot be sent. */
   async said({ heard, isDoubtful }: Utterance): Promise<void> {
-    const listeners = this.#talks.filter((talk) => this.needs.isHeard(talk));
+    const listener = this.#spokenTo ?? this.#talks[0];
+    const isHeard = listener !== undefined && this.needs.isHeard(listener);
     const echoOf = isDoubtful && this.#reading.lastText;
     this.#unheard++;
     this.#awaited++;
@@ -225,9 +229,7 @@ export class VoiceTalk {
     const take = async () => {
       try {
         const said = await heard;
-        // Never a conversation that began since.
-        const talk = listeners.find(({ isEnded }) => !isEnded);
-        if (talk) this.#take(talk, said, echoOf);
+        if (isHeard && !listener.isEnded) this.#take(listener, said, echoOf);
       } catch (error) {
         if (!isPassingFailure(error)) throw error;
         this.#hint = notCaught;

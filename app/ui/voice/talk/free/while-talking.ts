@@ -11,17 +11,24 @@ const lostMs = 10 * secondMs;
 
 const pageHidden = 'A browser in the background may stop the microphone, so the call ended as you left this page.';
 
+interface TalkEnds {
+  /** The page or its link is gone. */
+  gone(why?: string): void;
+  /** The person has left the page, which can still send what they said. */
+  left(why: string): void;
+}
+
 /** Keeps the screen on, and ends all talk with the page or its link. Gives what ends that. */
-export function whileTalking(stopAll: (why?: string) => void): () => void {
+export function whileTalking({ gone, left }: TalkEnds): () => void {
   const over = new AbortController();
-  addEventListener('pagehide', () => stopAll(), { signal: over.signal });
+  addEventListener('pagehide', () => gone(), { signal: over.signal });
   over.signal.addEventListener(
     'abort',
-    onLongLoss(() => stopAll(callDropped)),
+    onLongLoss(() => gone(callDropped)),
   );
   // A browser in the background stops the microphone without a word. Those that can show a screen do not, and whoever
   // shows one looks at something else.
-  const onHide = () => document.hidden && sharedView.peek()?.kind !== 'screen' && stopAll(pageHidden);
+  const onHide = () => document.hidden && sharedView.peek()?.kind !== 'screen' && left(pageHidden);
   if (!desktopApi && !phoneHostPort) document.addEventListener('visibilitychange', onHide, { signal: over.signal });
   over.signal.addEventListener('abort', playOnCallSpeaker(speechOutlet.context));
   void keepScreenOn(over.signal);

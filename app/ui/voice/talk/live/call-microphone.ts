@@ -6,7 +6,7 @@ import { soundLevel } from '../../../../../common/sound/sound-level.ts';
 import { notePerson } from '../../../foundation/person-here.ts';
 import { meterLevel } from '../../sound/levels.ts';
 import { UtteranceDetector } from '../../turn/utterance-detector.ts';
-import { dictatingChat } from '../../voice-state.ts';
+import { dictatingChat, startingDictation } from '../../voice-state.ts';
 import { openChosenMicrophone } from '../chosen-microphone.ts';
 import { microphoneMuted } from '../talk-state.ts';
 import { micLevelMeter } from './call-levels.ts';
@@ -106,5 +106,5 @@ export class CallMicrophone {
 
 /** What is dictated is not for the call. */
 function isMuted(): boolean {
-  return microphoneMuted.value || dictatingChat.value !== undefined;
+  return microphoneMuted.value || (dictatingChat.value ?? startingDictation.value) !== undefined;
 }

@@ -8,7 +8,6 @@ import { gathered } from '../live/provider-line.ts';
 const gatherMs = 1500;
 /** An answer may get lost. */
 const connectMs = 10 * secondMs;
-const mostRestarts = 3;
 const maxBitrate = 40_000;
 /** Until then, its person may still be heard without anybody's doing. */
 const missedMs = 30 * secondMs;
@@ -22,7 +21,9 @@ interface Link {
   sender?: RTCRtpSender;
   /** This side made the offer. */
   offers: boolean;
-  restarts: number;
+  /** How often in a row there was no connection. */
+  failures: number;
+  isRestarting?: boolean;
 }
 
 interface MeshNeeds {
@@ -129,8 +130,8 @@ export class CallMesh {
     return this.#me < id;
   }
 
-  async #offer(id: string, restarts = 0): Promise<void> {
-    const link = await this.#open(id, true, restarts);
+  async #offer(id: string, failures = 0): Promise<void> {
+    const link = await this.#open(id, true, failures);
     await this.#exchange(id, link, 'offer').catch(() => {});
     setTimeout(() => link.peer.connectionState !== 'connected' && void this.#again(id, link), connectMs);
   }
@@ -151,18 +152,19 @@ export class CallMesh {
       await peer.setRemoteDescription({ type: 'answer', sdp }).catch(() => {});
   }
 
-  async #open(id: string, offers: boolean, restarts = 0): Promise<Link> {
+  async #open(id: string, offers: boolean, failures = 0): Promise<Link> {
     this.#drop(id);
     const peer = new RTCPeerConnection({ iceServers: this.needs.iceServers, bundlePolicy: 'max-bundle' });
     const sound = new Audio();
-    const link: Link = { peer, sound, leaveSpeaker: playOnCallSpeaker(sound), offers, restarts };
+    const link: Link = { peer, sound, leaveSpeaker: playOnCallSpeaker(sound), offers, failures };
     this.#links.set(id, link);
     link.sound.autoplay = true;
     peer.ontrack = ({ track, streams: [stream = new MediaStream([track])] }) => (link.sound.srcObject = stream);
     peer.onconnectionstatechange = () => {
       // A window without a microphone only listens.
       this.#hears(id, peer.connectionState === 'connected' && sound.srcObject !== null);
-      if (peer.connectionState === 'failed') void this.#again(id, link);
+      if (peer.connectionState === 'connected') link.failures = 0;
+      else if (peer.connectionState === 'failed') void this.#again(id, link);
     };
     const track = await this.needs.microphone();
     if (this.#links.get(id) !== link) return link;
@@ -180,13 +182,15 @@ export class CallMesh {
     if (sdp && this.#links.get(id)?.peer === peer) this.#send(id, { op, sdp: speechSdp(sdp) });
   }
 
+  /** For as long as both are in the call: nothing else would let them hear each other again. */
   async #again(id: string, link: Link): Promise<void> {
     const isCurrent = () => this.#links.get(id) === link;
-    if (!isCurrent() || !link.offers || link.restarts >= mostRestarts) return;
-    const restarts = link.restarts + 1;
-    link.restarts = mostRestarts;
-    await new Promise((resolve) => setTimeout(resolve, backoffDelay(restarts, backoffTable.link)));
-    if (isCurrent()) await this.#offer(id, restarts);
+    if (!isCurrent() || !link.offers || link.isRestarting) return;
+    link.isRestarting = true;
+    const failures = link.failures + 1;
+    await new Promise((resolve) => setTimeout(resolve, backoffDelay(failures, backoffTable.link)));
+    link.isRestarting = false;
+    if (isCurrent() && link.peer.connectionState !== 'connected') await this.#offer(id, failures);
   }
 
   #leave(id: string): void {

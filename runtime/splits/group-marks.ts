@@ -1,0 +1,26 @@
+import type { KvStore } from '../storage/kv-store.ts';
+
+// What is known of a group until its origin has taken it in.
+const marks = {
+  /**
+   * It came of a person's request, and its origin has ended its turn before the group had. The turn that takes in the last of the
+   * results answers the person.
+   */
+  asked: 'split-asked',
+  /** The person lets any model go on with it, in place of the one that they had picked. */
+  free: 'split-free',
+} as const;
+
+type GroupMark = keyof typeof marks;
+
+export function markGroup(kv: KvStore, mark: GroupMark, groupId: string, now: number): void {
+  kv.set(marks[mark], groupId, true, now);
+}
+
+export function isMarked(kv: KvStore, mark: GroupMark, groupId: string): boolean {
+  return kv.has(marks[mark], groupId);
+}
+
+export function forgetMarks(kv: KvStore, groupId: string): void {
+  for (const namespace of Object.values(marks)) kv.delete(namespace, groupId);
+}
