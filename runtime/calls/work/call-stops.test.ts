@@ -4,6 +4,7 @@ import { minuteMs } from '../../../common/time/durations.ts';
 import { settled } from '../../../tests/support/test-turns.ts';
 import { callWakeKey } from '../../org/delivery/wake-keys.ts';
 import { wayBackKey } from '../../turns/ways-back.ts';
+import { inTurnFor } from '../../visibility/turn-now.ts';
 import { ownersWords, wordsFor } from '../../visibility/whose-words.ts';
 import { spokenCall } from '../talker/talker.test-support.ts';
 import { workingCall } from './call-work.test-support.ts';
@@ -152,6 +153,18 @@ test('where another PC has stopped an agent, nothing that it would take up again
   expect(services.wakes.waiting([ben])).toHaveLength(1);
   stops.holds.follow(withStopLeft(record));
   expect(services.wakes.waiting([ben])).toEqual([]);
+});
+
+test('what a colleague lets go on is still for whom it was, and is done once', async () => {
+  const { stops, call, ben, ann, services, room } = await workingCall();
+  services.chats.setMembers(room, { add: [ann] }, 'human');
+  const later = { dueAt: services.clock.now() + minuteMs, coalesceKey: wayBackKey('continue', room) };
+  services.wakes.wake({ agentId: ben, reason: 'task', conversationId: room, wokenBy: ownersWords, ...later });
+  await stops.stop(call, 'word', ownersWords).ended;
+  const resume = () => stops.resume(call, 'button', '', { whose: wordsFor([ann]) });
+  expect(await inTurnFor(() => [ann], resume)).toEqual([ben]);
+  const begun = services.wakes.list(ben).filter(({ coalesceKey }) => coalesceKey === later.coalesceKey);
+  expect(begun).toMatchObject([{ dueAt: services.clock.now(), wokenBy: ownersWords }]);
 });
 
 test('what an agent would have taken up again by itself goes on in one turn, once the person lets it', async () => {

@@ -24,6 +24,7 @@ import { stopChatWork } from '../../turns/stop-chat-work.ts';
 import { wasBegun } from '../../turns/ways-back.ts';
 import { colleagueReadsFrom } from '../../visibility/chat-access.ts';
 import { nameHere } from '../../visibility/member-names.ts';
+import { besideTurn } from '../../visibility/turn-now.ts';
 import {
   colleaguesIn,
   joinedWords,
@@ -415,8 +416,11 @@ class StopHolds {
       const { agentId } = one;
       const begun = begunIn(this.services, one).map(({ wake }) => wake);
       // What had failed and waits to be tried again goes on with the rest, in one turn: else it would be done twice.
-      for (const wake of [...waitingOrders(this.services, agentId, id), ...begun])
-        wakes.wake({ ...wake, note: undefined, dueAt: undefined });
+      const waiting = [...waitingOrders(this.services, agentId, id), ...begun];
+      // Whoever lets it go on, it is for whom it was.
+      besideTurn(() => {
+        for (const wake of waiting) wakes.wake({ ...wake, note: undefined, dueAt: undefined });
+      });
       dispatcher.release(agentId, key);
     }
     this.#held.delete(id);
