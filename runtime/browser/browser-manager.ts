@@ -47,6 +47,7 @@ import { BrowserTakeovers, takenOverText } from './takeover/browser-takeovers.ts
 export const restMs = 400;
 const longestAnswerMs = 1000;
 const mostSteps = 20;
+const mostLeft = 8;
 const largestPicture = 8 * mebibyte;
 const mostRead = mebibyte;
 
@@ -253,6 +254,20 @@ export class BrowserManager {
     if (!before || before.isClosed() || session.active !== page || this.takeovers.active(browserId)) return;
     session.active = before;
     await this.#sessions.turnTo(session, before);
+  }
+
+  /** What it prepared in its tab may be for others to go on with, but a hundred parts would leave a hundred tabs. */
+  partEnded(part: string): void {
+    const session = this.#sessions.holding(part);
+    if (!session || this.takeovers.active(session.browserId)) return;
+    session.endedParts.add(part);
+    const left = [...session.endedParts].flatMap((ended) => {
+      const page = session.hands.get(ended);
+      if (!page || page.isClosed()) session.endedParts.delete(ended);
+      else if (!isInOtherHands(session, page, ended) && !session.leftForPerson.has(page)) return page;
+      return [];
+    });
+    for (const page of left.slice(0, -mostLeft)) void page.close().catch(() => {});
   }
 
   async fieldValue(browserId: BrowserId, { tab, use, ref }: TabCall & { ref: string }) {

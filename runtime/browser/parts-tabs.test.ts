@@ -57,6 +57,23 @@ test('a part begins at the page of its agent, and comes back from a sign-in to i
   expect((await one('browser.act', { action: 'click', text: 'Allow' })).text).toContain('"/one"');
 }, 60_000);
 
+test('of many parts that have ended, the newest tabs stay, and those that others use or wait for', async () => {
+  const { services, mara } = await testCompany();
+  onTestFinished(() => services.browsers.close());
+  const { browsers, runs } = services;
+  const { at } = await webSites(() => '');
+  const agent = ownBrowser(mara);
+  const parts = Array.from({ length: 12 }, (_, number) => `part${number}`);
+  for (const part of parts) await browsers.open(agent, { url: at('1', `/${part}`), use: { part } });
+  browsers.leaveForPerson(agent, { use: { part: 'part0' } });
+  const opened = async () => (await browsers.tabs(agent)).tabs.map(({ url }) => url.replace(/.*part/, ''));
+  for (const part of parts.slice(0, -1)) {
+    const run = runs.start({ agentId: mara, trigger: 'split', splitId: part });
+    runs.end(run.id, { status: 'done' });
+  }
+  await expect.poll(opened).toEqual(['0', '3', '4', '5', '6', '7', '8', '9', '10', '11']);
+}, 60_000);
+
 test('keys and presses go to no other tab when the one that was read closes by itself', async () => {
   const { services, mara } = await testCompany();
   onTestFinished(() => services.browsers.close());

@@ -33,7 +33,7 @@ const keptDownloads = 20;
 const loadMs = 45_000;
 const closeMs = 3000;
 const mostLost = 100;
-const mostHands = 100;
+const mostHands = 500;
 const blank = 'about:blank';
 
 export interface SessionOptions {
@@ -86,6 +86,11 @@ export class BrowserSessions {
 
   get(browserId: string): BrowserSession | undefined {
     return this.#open.get(browserId);
+  }
+
+  /** The browser in which this part of an agent has a tab. */
+  holding(part: string): BrowserSession | undefined {
+    return [...this.#open.values()].find(({ hands }) => hands.has(part));
   }
 
   /** Starts the browser when it is not open. */
@@ -477,6 +482,7 @@ function newSession(browserId: string, context: BrowserContext, { personHas, rul
     personSteps: 0,
     arriving: new ArrivingTabs(),
     hands: new Map(),
+    endedParts: new Set(),
     leftForPerson: new Set(),
     shown: false,
   };
@@ -513,6 +519,8 @@ export function pageInHand(session: BrowserSession, part = ''): Page | undefined
 
 export function takeInHand(session: BrowserSession, page: Page, part = ''): void {
   session.active = page;
+  // An ended part may be tried again.
+  session.endedParts.delete(part);
   session.hands.delete(part);
   session.hands.set(part, page);
   keepNewest(session.hands, mostHands);
