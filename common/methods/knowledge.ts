@@ -68,6 +68,10 @@ export const knowledgeMethods = {
       confirm: is.boolean.maybe(),
     },
   ),
+  'references.why': reading<{ why?: string }>().takes(
+    'Gives the reason that is kept behind a message of the person; none where none is.',
+    { messageId: is.id },
+  ),
   'references.remember': method<KnowledgeItem[]>().takesOnly(
     "Keeps one of the person's own messages as an example of how they write, the reason behind it, or both.",
     {

@@ -5,7 +5,7 @@ import { humanId, isPersonId } from '../../common/ids.ts';
 import type { reasonKinds } from '../../common/methods/knowledge.ts';
 import { meantBy } from '../../common/named.ts';
 import type { KnowledgeItem } from '../../common/records/knowledge.ts';
-import { messageMark, ownersMark, plainSource } from '../../common/records/note-marks.ts';
+import { messageMark, ownersMark } from '../../common/records/note-marks.ts';
 import { brief, cutText } from '../../common/text/cut-text.ts';
 import { quoted } from '../../common/text/wording.ts';
 import { isHomeChat } from '../models/home/home-chats.ts';
@@ -68,17 +68,26 @@ export async function rememberMessage(services: Services, input: Remembering, by
   if (why.trim()) entries.push([whyKind, why.trim()]);
   if (entries.length === 0) throw new OstrelError('bad_request', 'Say why, or keep the message as an example.');
 
-  const references = await knowledge.list({ scope: 'reference', scopeId: by, limit: 500 });
-  const earlier = references.filter(({ source }) => plainSource(source.ref ?? '') === messageId);
+  const earlier = await keptOf(services, messageId, by);
   return entries.map(([kind, text]) => {
     // Masked before the title is cut from it.
     const body = secrets.redact(text);
-    const kept = earlier.find((item) => item.title.startsWith(`${labels[kind]}:`));
+    const kept = earlier.find((item) => isOfKind(item, kind));
     return kept
       ? knowledge.correct(kept.id, { title: referenceTitle(kind, body, input), body }, by)
       : saveReference(knowledge, { ...input, kind, text: body, subject: by, by, toldAtHome, validTo: 'never' });
   });
 }
+
+/** The reason that the next one for this message would replace. */
+export async function keptReason(services: Services, messageId: string, by: string): Promise<string | undefined> {
+  return (await keptOf(services, messageId, by)).find((item) => isOfKind(item, 'reason'))?.body;
+}
+
+const keptOf = ({ knowledge }: Services, messageId: string, by: string) =>
+  knowledge.list({ scope: 'reference', scopeId: by, messageId });
+
+const isOfKind = ({ title }: KnowledgeItem, kind: ReferenceKind) => title.startsWith(`${labels[kind]}:`);
 
 export function saveReference(knowledge: KnowledgeService, reference: NewReference): KnowledgeItem {
   const { kind, subject = humanId, messageId, by, toldAtHome, validFrom, validTo } = reference;

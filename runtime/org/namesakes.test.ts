@@ -97,3 +97,9 @@ test('what fits two is refused with what tells them apart', async () => {
   expect(() => choosePanePlace(services, 'human', { pc: 'Laptop' })).toThrow(both(laptops.map(({ id }) => id)));
   expect(choosePanePlace(services, 'human', { pc: laptops[1].id }).pc.id).toBe(laptops[1].id);
 });
+
+test('whoever shares a tab sees which of two namesakes gets it', async () => {
+  const { services } = await companyOfNamesakes();
+  const targets = await callMethod(services, 'pane.targets');
+  expect(targets.map(({ name }) => name)).toEqual(expect.arrayContaining(['Anna · Taxes', 'Anna · Garden']));
+});

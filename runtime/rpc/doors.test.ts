@@ -32,7 +32,7 @@ yes    https  -       -       yes    -         -       press  press   -
     people.remove people.removeDevice people.revoke people.save
 yes    yes    -       -       -      -         -       press  press   -
     calls.audioPort calls.voiceEvents calls.voiceMiss calls.voiceOffer computer.resume knowledge.search models.letOther
-    people.settlePile security.answer security.takeBack ui.saveDraft work.resume
+    people.settlePile references.why security.answer security.takeBack ui.saveDraft work.resume
 yes    yes    yes     yes     yes    -         -       press  press   -
     files.smallCopy todos.typed
 yes    yes    -       -       -      -         -       yes    press   -

@@ -90,6 +90,24 @@ test('the log says why it failed, and loses no step that overtook its answer', a
   await page.getByText('This agent no longer exists.').waitFor();
 });
 
+test('earlier activity stays on screen when the link comes back', async () => {
+  const { link, open, region, button, agentId } = await openAgentPages();
+  const log = (...names: string[]) => ({
+    runs: names.map((id) => ({ id, agentId, trigger: 'message', status: 'done', startedAt: Number(id.at(-1)) })),
+    items: names.map((name) => ({ id: name, runId: name, seq: 1, kind: 'note', name, data: {}, effectStatus: 'none' })),
+  });
+  const answers = [{ ...log('Turn 2'), before: 2 }, log('Turn 1'), { ...log('Turn 2', 'Turn 3'), before: 2 }];
+  link.answer = ({ method }) => (method === 'agents.log' ? answers.shift() : undefined);
+  const turn = (name: string) => region('Activity log').getByText(name);
+  await open(`/team/${agentId}/work`);
+  await button('Show earlier').click();
+  await turn('Turn 1').waitFor();
+  await link.cut();
+  link.mend();
+  await turn('Turn 3').waitFor();
+  expect(await turn('Turn 1').count()).toBe(1);
+});
+
 test('the log follows a turn only while the reader is at its bottom', async () => {
   const { page, link, model, say, open, button, agentId, runs, runsAre } = await openAgentPages();
   model.reply([{ hang: true }]);

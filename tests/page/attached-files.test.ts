@@ -1,6 +1,7 @@
-import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, rmSync, statSync, truncateSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { mebibyte } from '../../common/sizes.ts';
 import { sha256Hex } from '../../machine/encodings.ts';
 import { imageSize } from '../../machine/files/image-size.ts';
 import { transcriptionProvider } from '../../runtime/media/hearing/hearing.test-support.ts';
@@ -42,6 +43,17 @@ test('files go from the composer to the model, and the one that its answer names
   const { dir } = await runtime.call('chats.export', { conversationIds: [chatId] });
   for (const name of names) expect(readFileSync(join(dir, 'files', sha256Hex(sample(name))))).toEqual(sample(name));
   expect(runtime.problems()).toEqual([]);
+});
+
+test('a file too large for the page is saved whole', async () => {
+  const { runtime, chatId, page, chat } = await openScriptedChat();
+  const path = join(tempFolder(), 'trip.zip');
+  writeFileSync(path, 'PK\x03\x04');
+  truncateSync(path, 26 * mebibyte);
+  const { id: fileId } = await runtime.call('files.uploadPath', { path });
+  await runtime.call('messages.send', { conversationId: chatId, body: 'Here', attachments: [{ fileId }] });
+  const [download] = await Promise.all([page.waitForEvent('download'), chat.log.getByTitle('trip.zip').click()]);
+  expect(statSync(await download.path()).size).toBe(26 * mebibyte);
 });
 
 test('a large photo stays whole, and its agent sees a smaller copy without the desktop app', async () => {

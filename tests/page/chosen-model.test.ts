@@ -61,6 +61,11 @@ test('whoever moves an agent from home to a model elsewhere, or back, reads wher
   await expect
     .poll(async () => (await runtime.call('agents.get', { id: agentId })).modelPolicy?.pin)
     .toBe('ollama:llama3.1');
-  await pick(/fake-model/);
+  // Another account has the same model, and may cost something else.
+  await connectScriptedModel(runtime, await testModelServer(), 'responses');
+  const ofBoth = page.getByRole('menuitemcheckbox', { name: /^fake-model/ });
+  await button(/^Model: /).click();
+  await expect.poll(async () => new Set(await ofBoth.allInnerTexts()).size).toBe(2);
+  await ofBoth.first().click();
   await page.getByText('Its chats and tasks go along and leave your network.').waitFor();
 });

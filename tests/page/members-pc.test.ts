@@ -33,6 +33,8 @@ test('a colleague at their own PC stops an agent, leaves a chat, starts one with
 
   await page.evaluate((id) => Object.assign(location, { hash: `#/chat/${id}` }), party);
   await page.getByRole('textbox', { name: /^Message Party/ }).waitFor();
+  await chat.send('/model ');
+  await page.getByText(/ thinks is chosen in the company/).waitFor();
   await chat.send('Bake a cake [[hang:shell]]');
   const working = page.getByRole('status', { name: 'Working now' });
   await working.getByRole('button', { name: /^Stop/ }).click();

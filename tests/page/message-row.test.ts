@@ -79,6 +79,9 @@ test('the menu makes a task and keeps a reason; files and paths open in the side
   await page.getByText('Remembered', { exact: true }).waitFor();
   const { items } = await runtime.call('knowledge.list', { scope: 'reference' });
   expect(items.map(({ title }) => title)).toContain('Reason: Short is kind');
+  await choose('Remember why…');
+  await expect.poll(() => dialog.getByRole('textbox').inputValue()).toBe('Short is kind');
+  await dialog.getByRole('button', { name: 'Cancel' }).click();
   await choose('Open plan.md');
   await page.getByRole('tabpanel').getByRole('heading', { name: 'Seating' }).waitFor();
   await chat.log.getByRole('link', { name: /notes\.txt/ }).press('Enter');

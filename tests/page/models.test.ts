@@ -30,9 +30,16 @@ test.each(screens)('keys, plans and uses can be read and hit: $name', async ({ s
   const window = (name: string, usedPercent: number) => ({ name, windowMinutes: 300, usedPercent, resetsAt });
   const limits = { windows: [window('5h', 28), window('weekly', 59), window('weekly-opus', 92)], readAt: Date.now() };
   const plan = anAccount({ id: 'plan', provider: 'claude', auth: 'cli', label: 'Claude Code', plan: 'max', limits });
-  link.push('account.upserted', plan);
-  link.push('usage.updated', [{ ...plan, accountId: plan.id, active: true, weeklyRemainingPercent: 41 }]);
-  await page.getByText('72% left').waitFor();
+  const usedUp = { ...limits, windows: [window('weekly', 100)] };
+  const others = [
+    anAccount({ id: 'other', provider: 'codex', auth: 'cli', label: 'Codex', limits }),
+    anAccount({ id: 'full', provider: 'claude', auth: 'cli', label: 'Claude Code 2', plan: 'max', limits: usedUp }),
+    anAccount({ id: 'next', provider: 'claude', auth: 'cli', label: 'Claude Code 3', plan: 'max', limits }),
+  ];
+  for (const account of [plan, ...others]) link.push('account.upserted', account);
+  const usage = [plan, ...others].map((account) => ({ ...account, accountId: account.id, active: account === plan }));
+  link.push('usage.updated', [{ ...usage[0], weeklyRemainingPercent: 41 }, ...usage.slice(1)]);
+  await page.getByText('72% left').first().waitFor();
   await button(page, 'Advanced').click();
   await page.getByRole('combobox', { name: 'Work: model' }).waitFor();
   const voice = page.getByRole('combobox', { name: 'Voice conversation: model' });
@@ -42,7 +49,9 @@ test.each(screens)('keys, plans and uses can be read and hit: $name', async ({ s
 
   if (screen.hasTouch) await button(page, 'Profile menu').click();
   await page.getByLabel(/^Claude plan: 41% weekly left, 72% of the 5-hour limit left/).click();
-  await page.getByRole('dialog', { name: 'Claude plan' }).getByText('Weekly · Opus').waitFor();
+  const card = page.getByRole('dialog', { name: 'Claude plan', exact: true });
+  await card.getByText('Weekly · Opus').waitFor();
+  await card.getByText('Next: Claude plan 3').waitFor();
   expect(await seriousProblems(page)).toEqual([]);
 });
 

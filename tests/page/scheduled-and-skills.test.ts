@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { hourMs } from '../../common/time/durations.ts';
 import { seriousProblems } from './accessibility.ts';
 import { openAgentPages } from './agent-pages.ts';
 import { pressKeys } from './browser.ts';
@@ -51,6 +52,22 @@ test.each([keys, finger])('by $by, a message is scheduled, edited, copied, pause
   await open(`/chat/${chatId}`);
   await page.getByPlaceholder('is archived and does not answer').waitFor();
   expect(await button('Call').count()).toBe(0);
+});
+
+test('a paused message whose time has passed goes out only when the person says so', async () => {
+  const { runtime, page, open, button, chatId } = await openAgentPages();
+  const spec = { at: Date.now() + hourMs };
+  const { id } = await runtime.call('messages.schedule', { conversationId: chatId, body: 'See you at five', spec });
+  await runtime.call('schedules.update', { id, active: false });
+  await page.clock.setSystemTime(Date.now() + 2 * hourMs);
+  await open('/settings/scheduled');
+  await page.getByRole('switch', { name: 'Resume' }).click();
+  await page.getByRole('dialog', { name: 'Send now?' }).getByText('“See you at five” was planned for').waitFor();
+  await button('Cancel').click();
+  expect((await runtime.call('schedules.list', { all: true }))[0]?.active).toBe(false);
+  await page.getByRole('switch', { name: 'Resume' }).click();
+  await button('Send now').click();
+  await expect.poll(async () => (await runtime.call('schedules.list', { all: true }))[0]?.active).toBe(true);
 });
 
 test("an agent's reminder is edited on its page, and its memory is found and changed in the settings", async () => {

@@ -111,6 +111,11 @@ test.each(screens.filter(({ screen }) => screen.colorScheme === 'dark'))(
     ]).toEqual([]);
     await page.keyboard.press('Enter');
     await expect.poll(() => focusedName(page)).toMatch(/^Message /);
+    await chat.field.fill('/task Pay the hall');
+    await button(page, 'Send').click();
+    await page.getByText(/A task takes no secrets/).waitFor();
+    expect(await runtime.call('tasks.list', {})).toEqual([]);
+    await chat.field.fill('For the hall');
     await button(page, 'Send').click();
 
     const [secret] = await runtime.call('secrets.list');

@@ -48,6 +48,7 @@ test("a colleague keeps their own tabs behind the PC's, but no web tab that the 
     { global: { tabs: [tasks] } },
   );
   expect(merged).toEqual({ global: { shown: notes.id, tabs: [tasks, notes] } });
+  expect(mergePersonTabs(merged, {}, { global: { tabs: [tasks] } }).global?.tabs).toEqual([notes]);
 });
 
 test('which tab comes next', () => {

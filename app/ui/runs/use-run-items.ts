@@ -85,7 +85,8 @@ function followRun(runId: string, agentId: string, live: boolean, known: Signal<
     hears && watchAgentRuns(agentId),
     hears && rpc.on('run.item', (item) => item.runId === runId && events.apply(() => steps.put(item))),
     live && !hears && onProgress(runId, read),
-    live && rpc.onOpen(read),
+    // What a lost link kept from being read is read when it is back.
+    rpc.onOpen(() => void ((live || known.peek().error) && read())),
     () => (state.left = true),
   );
   void read();

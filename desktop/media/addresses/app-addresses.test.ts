@@ -106,6 +106,17 @@ test('what an agent made is framed in an origin of its own, and a refusal says w
   expect(await down.ask(sandbox('page', '/x'))).toMatchObject({ status: 503 });
 });
 
+test('a stored file that lies on another PC is waited for', async () => {
+  const far = served({
+    call: async (...[method, params]: unknown[]) => {
+      expect([method, params]).toEqual(['files.piece', { id: fileId, offset: 0 }]);
+      far.storeFile('film');
+      return {} as never;
+    },
+  });
+  expect(await far.ask(shellAddress('ot-file', fileId))).toMatchObject({ status: 200, text: 'film' });
+});
+
 test('a stored file comes whole or in one range, by a type that no frame would run', async () => {
   const { ask, storeFile } = served();
   const url = shellAddress('ot-file', fileId);

@@ -6,7 +6,7 @@ import { sandboxHeaders, windowPageHeaders } from '../../../common/content-polic
 import { readShellAddress, type ShellAddress, shellAddress } from '../../../common/desktop/shell-addresses.ts';
 import { errorData } from '../../../common/error-data.ts';
 import { isFileId } from '../../../common/ids.ts';
-import { secondMs } from '../../../common/time/durations.ts';
+import { minuteMs, secondMs } from '../../../common/time/durations.ts';
 import { readHead } from '../../../machine/files/read-window.ts';
 import { regularFile } from '../../../machine/files/regular-file.ts';
 import { safePath } from '../../../machine/files/safe-path.ts';
@@ -29,6 +29,7 @@ interface AppAddressesOptions {
 }
 
 const runtimeWaitMs = 15 * secondMs;
+const fetchWaitMs = 10 * minuteMs;
 const always = { 'X-Content-Type-Options': 'nosniff' };
 const picturePolicy = "default-src 'none'; style-src 'unsafe-inline'; img-src data:; sandbox";
 /** Anybody can have sent the file: nothing in it may run. */
@@ -104,10 +105,22 @@ export class AppAddresses {
     return { status: 200, headers, body };
   }
 
+  /** It may still lie on another PC, which the runtime asks for it. A player shown a refusal would not try again. */
+  async #fetched(id: string, path: string) {
+    const { rpc } = this.options;
+    try {
+      await rpc.ready(runtimeWaitMs);
+      await rpc.call('files.piece', { id, offset: 0 }, fetchWaitMs);
+    } catch {
+      return undefined;
+    }
+    return regularFile(path);
+  }
+
   async #storedFile(id: string, request: PageRequest): Promise<PageAnswer> {
     if (!isFileId(id)) return refusal(400, 'Invalid file reference.');
     const path = storedFilePath(join(this.options.data, 'blobs'), id);
-    const stats = await regularFile(path);
+    const stats = (await regularFile(path)) ?? (await this.#fetched(id, path));
     if (!stats) return notFound;
     const type = (await sniffFile(path)) ?? 'application/octet-stream';
     const headers = {

@@ -9,6 +9,7 @@ import {
   type KnowledgeScope,
   knowledgeKinds,
 } from '../../../common/records/knowledge.ts';
+import { plainSource } from '../../../common/records/note-marks.ts';
 import { savedText } from '../../../common/time/time-texts.ts';
 import type { Services } from '../../services.ts';
 import { folderFor, isHiddenName, isNotePath, noteId } from '../../storage/memory-paths.ts';
@@ -303,13 +304,15 @@ interface ListQuery {
   kind?: KnowledgeKind;
   kinds?: readonly KnowledgeKind[];
   pinned?: boolean;
+  /** The line that it was kept from. */
+  messageId?: string;
   before?: number;
   limit?: number;
   offset?: number;
 }
 
 async function listKnowledge(memory: MemoryFolder, query: ListQuery): Promise<KnowledgeItem[]> {
-  const { scope, kind, kinds, pinned, before = Infinity, limit = 50, offset = 0 } = query;
+  const { scope, kind, kinds, pinned, messageId, before = Infinity, limit = 50, offset = 0 } = query;
   const scopeId = scope === 'global' ? undefined : (scope && normalizeScopeId(scope, query.scopeId)) || query.scopeId;
   const folder = scope ? (scopeId ? scopeFolder(scope, scopeId) : topFolderOf(scope)) : '';
   const passes = (item: KnowledgeItem) =>
@@ -318,6 +321,7 @@ async function listKnowledge(memory: MemoryFolder, query: ListQuery): Promise<Kn
     (!kind || item.kind === kind) &&
     (!kinds?.length || kinds.includes(item.kind)) &&
     (pinned === undefined || item.pinned === pinned) &&
+    (!messageId || plainSource(item.source.ref ?? '') === messageId) &&
     item.recordedAt < before;
   const items = await listNotes(memory, [folder], passes, offset + Math.min(limit, maxListed));
   return items.sort(newestItemFirst).slice(offset);

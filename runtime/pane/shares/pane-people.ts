@@ -1,7 +1,7 @@
 import { throwBadRequest } from '../../../common/errors.ts';
 import { humanId, ownerEntryId } from '../../../common/ids.ts';
 import { asObject, asObjects, asText } from '../../../common/json.ts';
-import { meantBy, severalText } from '../../../common/named.ts';
+import { meantBy, severalText, toldApart } from '../../../common/named.ts';
 import type { Device } from '../../../common/records/device.ts';
 import { GLOBAL_SPACE, type PaneTarget } from '../../../common/records/side-tabs.ts';
 import type { Services } from '../../services.ts';
@@ -19,9 +19,11 @@ export function paneTargets(services: Services): PaneTarget[] {
   const { people, pcs } = services;
   const own = pcs.person();
   const others = people.list().filter(({ id, status }) => ![humanId, own].includes(id) && status !== 'revoked');
+  // What is shared with one of two namesakes is seen by them alone.
+  const names = toldApart(others, ({ id, name }) => name || id, [({ title }) => title, ({ id }) => id]);
   return [
     { id: humanId, me: true, name: people.nameOf(own) || 'Me', pcs: pcsOfPerson(services, humanId) },
-    ...others.map(({ id, name }) => ({ id, name: name || id, pcs: pcsOfPerson(services, id) })),
+    ...others.map(({ id }, index) => ({ id, name: names[index] ?? id, pcs: pcsOfPerson(services, id) })),
   ];
 }
 

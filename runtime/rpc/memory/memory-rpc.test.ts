@@ -45,6 +45,8 @@ test('remembering a message again corrects what was kept of it, and adds only an
   await remember({ why: 'Short' });
   await remember({ why: 'Warm', keepExample: false, situation: 'Thanking', audience: 'customers' });
   await remember({ why: 'Plain', whyKind: 'style' });
+  expect(await callMethod(services, 'references.why', { messageId })).toEqual({ why: 'Warm' });
+  expect(await callMethod(services, 'references.why', { messageId: say(id, 'Hi').id })).toEqual({});
   const { items } = await callMethod(services, 'knowledge.list', { scope: 'reference', scopeId: 'human' });
   expect(items.map(({ title, body }) => [title, body]).sort()).toEqual([
     ['Example: Dear all, thanks.', 'Dear all,\n thanks.'],

@@ -4,7 +4,7 @@ import { knowledgeMethods } from '../../../common/methods/knowledge.ts';
 import { skillMethods } from '../../../common/methods/skills.ts';
 import { forgetEverywhere } from '../../memory/knowledge/forget-everywhere.ts';
 import { notesToShare, shareNotes } from '../../memory/knowledge/share-notes.ts';
-import { rememberMessage } from '../../memory/references.ts';
+import { keptReason, rememberMessage } from '../../memory/references.ts';
 import { findNotesByWords } from '../../memory/search/find-by-words.ts';
 import { personOfCall, signerOfCall } from '../callers/who-calls.ts';
 import { type Handler, registrar } from '../registrar.ts';
@@ -68,6 +68,11 @@ const forgetKnowledge: Handler<'knowledge.forget'> = async (params, context) => 
 const rememberReference: Handler<'references.remember'> = (params, context) =>
   rememberMessage(context.services, { ...params }, personOfCall(context));
 
+const getReason: Handler<'references.why'> = async ({ messageId }, context) => {
+  const why = await keptReason(context.services, messageId, personOfCall(context));
+  return dropUndefined({ why });
+};
+
 const purgeProviderHistory: Handler<'privacy.purgeProviderHistory'> = (params, { services }) => {
   if (!params.confirm) rejectParam('confirm', 'true (deleting the provider history cannot be undone)');
   return services.retention.purgeProviderHistory(params.accountId);
@@ -81,6 +86,7 @@ export const registerKnowledgeRpc = registrar(
     'knowledge.forget': { agent: 'open', secure: true, run: forgetKnowledge },
     'knowledge.toShare': { agent: 'open', run: (_, { services }) => notesToShare(services) },
     'knowledge.share': { agent: 'person', secure: true, lasts: false, run: shareKnowledge },
+    'references.why': { agent: 'person', lasts: false, run: getReason },
     'references.remember': { agent: 'open', run: rememberReference },
     'privacy.purgeProviderHistory': { agent: 'setup', secure: true, run: purgeProviderHistory },
     'skills.list': { agent: 'open', run: getSkills },

@@ -1,3 +1,4 @@
+import { asObject, asText, tryParseJson } from '../../../../common/json.ts';
 import { uploadLimits } from '../../../../common/methods/files.ts';
 import type { StoredFile } from '../../../../common/records/stored-file.ts';
 import { sizeAgainstLimit } from '../../../../common/sizes.ts';
@@ -20,6 +21,7 @@ let lastTransfer: Promise<unknown> = Promise.resolve();
 
 type SavedFile = Pick<StoredFile, 'id' | 'name' | 'mime' | 'size'>;
 
+export const fileAwayText = 'This file is not here and its PC is not reachable right now.';
 const cannotSaveText = "This file can't be saved here.";
 
 /** Saves the file on the device that shows the page. */
@@ -29,12 +31,19 @@ export async function saveStoredFile(file: SavedFile, onProgress?: (share: numbe
   const shown = storedFileUrl(file.id);
   if (!shown) throw new Error(cannotSaveText);
   const address = `${shown}${shown.includes('?') ? '&' : '?'}download=1`;
+  const isLarge = file.size > inMemoryLimit;
+  // A download that is refused ends in the browser's list, without the reason.
+  const reply = await fetch(address, isLarge ? { headers: { Range: 'bytes=0-0' }, cache: 'no-store' } : {});
+  if (!reply.ok) throw new Error(await refusalIn(reply));
   // Only a file too large for the page's memory leaves its address, with the ticket, in the list of downloads.
-  if (file.size > inMemoryLimit) return follow(address, file.name);
-  const reply = await fetch(address);
-  if (reply.status === 404) throw new Error('This file is not here and its PC is not reachable right now.');
-  if (!reply.ok) throw new Error(`The file could not be read (${reply.status}).`);
-  saveBlob(await reply.blob(), file.name);
+  if (isLarge) follow(address, file.name);
+  else saveBlob(await reply.blob(), file.name);
+}
+
+async function refusalIn(reply: Response): Promise<string> {
+  if (reply.status === 404) return fileAwayText;
+  const { message } = asObject(asObject(tryParseJson(await reply.text())).error);
+  return asText(message) || `The file could not be read (${reply.status}).`;
 }
 
 async function saveToDownloads({ id, name }: SavedFile): Promise<void> {

@@ -8,7 +8,7 @@ import { canCall, session } from '../../foundation/link/session.ts';
 import { writeLocal } from '../../foundation/storage/local-store.ts';
 import { followWebsites, websitePc, windowBrowser } from '../websites/websites-here.ts';
 import { writesInPane } from '../websites/where-hands-are.ts';
-import { mergePersonTabs, pcTabChanges } from './layout-changes.ts';
+import { isListed, mergePersonTabs, pcTabChanges } from './layout-changes.ts';
 import { firstOfEach, layoutOfSpace, loadLocalTabs, localShownKey, localTabsKey, tabsOfLayout } from './stored-tabs.ts';
 import { earlyTabs, layoutNow, markEarly, shownTabId, tabsOf, workspaceReady, workspaceTabs } from './tab-store.ts';
 import { isPanelTab } from './workspace-tab.ts';
@@ -28,8 +28,8 @@ function startLocalTabs(): void {
   let fromPc: WorkspaceLayout = {};
   let following = false;
 
-  function merge(local: WorkspaceLayout): void {
-    const merged = mergePersonTabs(local, fromPc);
+  function merge(local: WorkspaceLayout, before?: WorkspaceLayout): void {
+    const merged = mergePersonTabs(local, fromPc, before);
     // Storing what was only taken over would set two windows answering each other.
     following = true;
     applyLayout(merged, merged);
@@ -37,14 +37,18 @@ function startLocalTabs(): void {
   }
 
   function take({ spaces }: SideTabs): void {
+    const before = fromPc;
     fromPc = spaces;
-    merge(layoutNow());
+    merge(layoutNow(), before);
   }
 
   workspaceTabs.subscribe((spaces) => {
     if (following) return;
     earlyTabs.clear();
-    const lists = Object.entries(spaces).map(([key, { tabs }]) => [key, tabs.filter(isPanelTab)]);
+    const lists = Object.entries(spaces).map(([key, { tabs }]) => [
+      key,
+      tabs.filter((tab) => isPanelTab(tab) && !isListed(fromPc, key, tab.id)),
+    ]);
     writeLocal(localTabsKey, JSON.stringify(Object.fromEntries(lists)));
     writeLocal(localShownKey, shownTabId(GLOBAL_SPACE));
   });

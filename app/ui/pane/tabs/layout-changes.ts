@@ -18,13 +18,23 @@ export function pcTabChanges(last: WorkspaceLayout, next: WorkspaceLayout) {
   return { spaces, known, closed: [...remoteIds(last)].filter((id) => !open.has(id)) };
 }
 
-/** The tabs that the PC shows a colleague, then their own. */
-export function mergePersonTabs(local: WorkspaceLayout, pc: WorkspaceLayout): WorkspaceLayout {
+/** The tabs that the PC shows a colleague, then their own: what it showed before and no longer does is gone. */
+export function mergePersonTabs(
+  local: WorkspaceLayout,
+  pc: WorkspaceLayout,
+  before: WorkspaceLayout = {},
+): WorkspaceLayout {
   const spaces = Object.keys({ ...local, ...pc }).map((key) => {
-    const own = local[key]?.tabs.filter(({ panel }) => panel !== 'remote' && panel !== 'agent') ?? [];
+    const own = (local[key]?.tabs ?? []).filter(
+      ({ id, panel }) => panel !== 'remote' && panel !== 'agent' && !isListed(before, key, id),
+    );
     return [key, tabSpace(firstOfEach([...(pc[key]?.tabs ?? []), ...own]), local[key]?.shown ?? pc[key]?.shown)];
   });
   return Object.fromEntries(spaces);
+}
+
+export function isListed(layout: WorkspaceLayout, space: string, id: string): boolean {
+  return layout[space]?.tabs.some((tab) => tab.id === id) === true;
 }
 
 function normalizeSpaceWire(space: TabSpace | undefined): TabSpace {

@@ -38,10 +38,13 @@ export function tabKindIcon(tab: WorkspaceTab): IconName {
   return kindOf(tab)[1];
 }
 
-/** What stands in small type beside a title. */
+/** What stands in small type beside a title: of a file its folder, for others may be called like it. */
 export function tabHost(tab: WorkspaceTab): string {
-  return tab.kind === 'remote' || tab.kind === 'link' ? hostOf(tabAddress(tab)) : tabKindTitle(tab);
+  if (tab.kind === 'remote' || tab.kind === 'link') return hostOf(tabAddress(tab));
+  return /[^\\/]+(?=[\\/][^\\/]+$)/.exec(pathOf(tab))?.[0] ?? tabKindTitle(tab);
 }
+
+const pathOf = (tab: WorkspaceTab) => visibleName(('path' in tab && tab.path) || '');
 
 export function tabTitle(tab: WorkspaceTab): string {
   return visibleName(cutText(paneTabTitle(tab) || tabHost(tab) || tabAddress(tab), maxTitle)) || 'New tab';
@@ -56,7 +59,7 @@ export function tabTooltip(tab: WorkspaceTab): string {
   const page = websiteOf(tab);
   const opener = page?.opener && `Opened by ${page.opener.agentName}`;
   const preview = page?.transient && "Preview – the agent's next page replaces it; double-click to keep";
-  return [tabTitle(tab), tabAddress(tab), opener, preview].filter(Boolean).join('\n');
+  return [tabTitle(tab), tabAddress(tab) || pathOf(tab), opener, preview].filter(Boolean).join('\n');
 }
 
 export function agentNameOf({ agentId, name }: PanelTab<'agent'>): string {

@@ -66,7 +66,8 @@ export function BlockPlayer({ kind, ...media }: MediaRef & { kind: 'audio' | 'vi
   const { url, id, size, note } = useMediaSource(media, kind);
   const [broken, setBroken] = useState<string>();
   if (!url) return <>{note}</>;
-  if (broken === url) return <MediaUnplayable kind={kind} fileId={id} size={size} />;
+  if (broken === url)
+    return <MediaUnplayable kind={kind} fileId={id} size={size} onRetry={() => setBroken(undefined)} />;
   const player = {
     src: url,
     controls: true,

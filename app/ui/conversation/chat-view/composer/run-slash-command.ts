@@ -1,5 +1,9 @@
+import { showToast } from '../../../controls/notices/toasts.ts';
 import type { Chat } from '../../../data/chats/chat-store.ts';
+import { workplaceOf } from '../../../data/company-pcs.ts';
 import { draftOf, updateDraft } from '../../../data/drafts/drafts.ts';
+import { allAgentsById } from '../../../data/organisation.ts';
+import { targetAgent } from './addressees.ts';
 import { scheduleMessage } from './schedule/schedule-message.ts';
 import { scheduleModeOf } from './schedule/schedule-mode.ts';
 import { sendComposer } from './send-composer.ts';
@@ -19,7 +23,10 @@ export async function runSlashCommand(
       await (await import('./task-from-composer.ts')).taskFromComposer(chat, arg, name, sent);
   } else if (name === 'model') {
     updateDraft(chat.id, { text: arg });
-    openModelMenu();
+    const agent = allAgentsById.value.get(targetAgent(draftOf(chat.id), chat) ?? '');
+    if (agent && workplaceOf(agent).ofCompany)
+      showToast({ title: `How ${agent.name} thinks is chosen in the company, not here.` });
+    else openModelMenu();
   } else if (name === 'feedback') {
     if (!arg) await (await import('../../../feedback/form/open-feedback.ts')).openFeedbackForm();
     else if (!(await sendFeedback(arg, chat.id))) return;

@@ -27,9 +27,11 @@ export async function taskFromComposer(
   adding.add(chat.id);
   const { to, joinsTaskOfRoom } = made[as];
   const quest = chat.task && joinsTaskOfRoom ? chat.id : undefined;
-  const { replyTo, attachments, pasted } = draftOf(chat.id);
+  const { replyTo, attachments, pasted, secrets } = draftOf(chat.id);
   const files = attachments.filter(isStored);
   try {
+    if (secrets.length > 0)
+      throw new Error('A task takes no secrets. Send them in a message first, or remove them here.');
     const { tasks, failed, why } = await rpc.call('tasks.addLine', {
       text,
       clientId: newId('up'),

@@ -87,7 +87,15 @@ export function VideoPane({ tab: { conversationId, fileId } }: { tab: PanelTab<'
     <div class="pane-content" {...menu}>
       <div class="media-stage no-swipe">
         {!address && <BlockPlayer key={video.fileId} src={video.fileId} kind="video" />}
-        {address && address === failed && <MediaUnplayable kind="video" fileId={video.fileId} savesElsewhere />}
+        {address && address === failed && (
+          <MediaUnplayable
+            kind="video"
+            fileId={video.fileId}
+            size={video.size}
+            savesElsewhere
+            onRetry={() => setFailed(undefined)}
+          />
+        )}
         {address && address !== failed && (
           <video
             key={video.fileId}

@@ -1,5 +1,7 @@
 import './plan-usage-stack.css';
 import { useEffect, useRef, useState } from 'preact/hooks';
+import { engineAccounts } from '../../../../../common/models/accounts/account-order.ts';
+import { engineKindOf } from '../../../../../common/models/providers.ts';
 import type { UsageSummary } from '../../../../../common/records/account.ts';
 import { countOf } from '../../../../../common/text/cut-text.ts';
 import { secondMs } from '../../../../../common/time/durations.ts';
@@ -8,7 +10,7 @@ import { Popover } from '../../../controls/layers/popover.tsx';
 import { listen, together } from '../../../controls/listen.ts';
 import { ProgressRing } from '../../../controls/progress-ring.tsx';
 import { useNow } from '../../../controls/use-now.ts';
-import { usageList } from '../../../data/models.ts';
+import { accountList, usageList } from '../../../data/models.ts';
 import { coarsePointer, compactLayout } from '../../../foundation/layout.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import { findAccount } from '../accounts/account-actions.ts';
@@ -26,7 +28,6 @@ export function PlanUsageStack() {
   const [more, setMore] = useState('');
   const now = useNow(refreshEveryMs);
   const entries = usageList.value.filter(({ accountId }) => findAccount(accountId)?.state !== 'error');
-  const next = entries.find(({ active }) => !active);
 
   function refresh(): void {
     if (document.hidden || Date.now() - refreshedAt.current < refreshEveryMs) return;
@@ -66,13 +67,20 @@ export function PlanUsageStack() {
         <PlanUsageBadge
           key={entry.accountId}
           entry={entry}
-          next={entry.active ? next : undefined}
+          next={entry.active ? nextPlan(entry, entries, now) : undefined}
           now={now}
           onOpen={refresh}
         />
       ))}
     </fieldset>
   );
+}
+
+/** As the runtime goes on to it: of the same kind, and not used up. */
+function nextPlan({ accountId, provider }: UsageSummary, entries: readonly UsageSummary[], now: number) {
+  const engine = engineKindOf(provider);
+  const usable = engine ? engineAccounts(accountList.value, engine, now) : [];
+  return usable.flatMap(({ id }) => entries.find((entry) => entry.accountId === id && id !== accountId) ?? [])[0];
 }
 
 interface CardProps {

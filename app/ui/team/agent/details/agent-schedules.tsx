@@ -1,6 +1,8 @@
 import { useState } from 'preact/hooks';
 import type { ShownSchedule } from '../../../../../common/records/schedule.ts';
 import { Button } from '../../../controls/button.tsx';
+import { EmptyState } from '../../../controls/empty-state.tsx';
+import { useList } from '../../../controls/hooks/use-list.ts';
 import { Fold } from '../../../controls/layout/fold.tsx';
 import { Group } from '../../../controls/layout/group.tsx';
 import { Rows } from '../../../controls/layout/rows.tsx';
@@ -13,9 +15,10 @@ import { canCall } from '../../../foundation/link/session.ts';
 import { scheduleMenu } from '../../../tasks/schedule-actions.ts';
 
 export function AgentSchedules({ agentId }: { agentId: string }) {
-  const { next, rest } = splitSchedules(scheduleList.use(), agentId);
+  const { data, error } = useList(scheduleList);
+  const { next, rest } = splitSchedules(data, agentId);
   const [edited, setEdited] = useState<ShownSchedule>();
-  if (next.length + rest.length === 0) return null;
+  if (next.length + rest.length === 0) return error ? <EmptyState>Its schedules could not be read.</EmptyState> : null;
   const rows = (schedules: ShownSchedule[]) => (
     <Rows>
       {schedules.map((schedule) => (

@@ -43,11 +43,20 @@ export class AgentLog {
     return this.#events.during(async () => {
       try {
         const page = await rpc.call('agents.log', { id: this.agentId });
-        this.state.value = { turns: turnsOf(page), before: page.before };
+        this.#take(turnsOf(page), page.before);
       } catch (error) {
         this.state.value = { error: errorText(error) };
       }
     });
+  }
+
+  /** The newest turns. Older ones that are on screen stay before them: the person may be reading there. */
+  #take(newest: LoggedTurn[], before?: number): void {
+    const { turns = [], before: known } = this.state.peek();
+    const place = turns.findIndex(({ run }) => run.id === newest[0]?.run.id);
+    const older = turns.slice(0, Math.max(0, place));
+    const stay = older.length > 0 && !older.some(({ run }) => isLiveRun(run));
+    this.state.value = stay ? { turns: [...older, ...newest], before: known } : { turns: newest, before };
   }
 
   async showEarlier(): Promise<void> {

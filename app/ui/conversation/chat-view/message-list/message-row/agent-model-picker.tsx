@@ -13,6 +13,7 @@ import { usePopover } from '../../../../controls/layers/use-popover.ts';
 import { Menu } from '../../../../controls/menus/menu.tsx';
 import type { MenuItem } from '../../../../controls/menus/menu-sections.ts';
 import { runOrNotify } from '../../../../controls/notices/toasts.ts';
+import { modelNames } from '../../../../data/model-names.ts';
 import { accountList, modelList, modelOf } from '../../../../data/models.ts';
 import { useNewestModels } from '../../../../data/newest-models.ts';
 import { rpc } from '../../../../foundation/link/rpc.ts';
@@ -36,9 +37,12 @@ export function AgentModelPicker({ agent, label, title, required, rejected }: Ag
   const pin = textOrUndefined(agent.modelPolicy?.pin);
   const models = modelCandidates(modelList.value, { pin, required, rejected });
 
+  const names = modelNames(models);
+  const nameOf = ({ id, name }: CatalogModel) => names.get(id) ?? name;
+
   const modelItems = models.map(
     (model): MenuItem => ({
-      label: model.available ? model.name : `${model.name} (unavailable)`,
+      label: model.available ? nameOf(model) : `${nameOf(model)} (unavailable)`,
       description: model.newer && 'Older version',
       checked: model.id === pin,
       onSelect: () => (required ? pinModel(agent, model, true) : setChosen({ model, anchor: popover.anchor })),
@@ -56,7 +60,7 @@ export function AgentModelPicker({ agent, label, title, required, rejected }: Ag
   };
   const offer = !required ? { items: [auto, ...modelItems] } : models.length > 0 ? { items: modelItems } : none;
   const when = chosen && {
-    title: chosen.model.name,
+    title: nameOf(chosen.model),
     items: [
       {
         label: 'From next context',

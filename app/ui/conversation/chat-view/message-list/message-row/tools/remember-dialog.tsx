@@ -1,8 +1,10 @@
 import { maxWritingReason } from '../../../../../../../common/written-limits.ts';
 import { Button } from '../../../../../controls/button.tsx';
+import { EmptyState, Loading } from '../../../../../controls/empty-state.tsx';
 import { TextArea } from '../../../../../controls/fields/text-field.tsx';
 import { useBusyAction } from '../../../../../controls/hooks/use-busy-action.ts';
 import { useDraftText } from '../../../../../controls/hooks/use-draft.ts';
+import { useLoad } from '../../../../../controls/hooks/use-load.ts';
 import { Dialog } from '../../../../../controls/layers/dialog.tsx';
 import { DialogActions } from '../../../../../controls/layers/dialog-actions.tsx';
 import { showToast } from '../../../../../controls/notices/toasts.ts';
@@ -18,13 +20,20 @@ export function RememberDialog() {
   const line = rememberTarget.value;
   return (
     <Dialog open={line !== null} title="Remember why" width={440} onClose={close}>
-      {line && <RememberForm key={line.id} id={line.id} body={line.body} />}
+      {line && <RememberLine key={line.id} id={line.id} body={line.body} />}
     </Dialog>
   );
 }
 
-function RememberForm({ id, body }: { id: string; body: string }) {
-  const reason = useDraftText(`remember.${id}`);
+/** What is kept replaces the reason that was kept before, so that one stands in the field. */
+function RememberLine(line: { id: string; body: string }) {
+  const { data, error } = useLoad(() => rpc.call('references.why', { messageId: line.id }), []);
+  if (error) return <EmptyState>{error}</EmptyState>;
+  return data ? <RememberForm {...line} kept={data.why} /> : <Loading />;
+}
+
+function RememberForm({ id, body, kept }: { id: string; body: string; kept: string | undefined }) {
+  const reason = useDraftText(`remember.${id}`, kept);
   const [keeping, run] = useBusyAction();
   const why = reason.text.trim();
 
