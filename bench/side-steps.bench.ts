@@ -57,7 +57,7 @@ async function measure(folder: string, url: string): Promise<void> {
     const open = await OpenTab.enter(tab, { agent: { id: 'ann', name: 'Ann' } }, new AgentMemory());
     const { refs } = (await takeSnapshot(open)).snapshot;
     const refOf = (wanted: string) => [...refs].find(([, { name }]) => name === wanted)?.[0] ?? '';
-    const context = { open, agentId: 'ann', motion: 'instant' as const, group: newStepGroup(), moved() {} };
+    const context = { open, worker: 'ann', motion: 'instant' as const, group: newStepGroup(), moved() {} };
     const [next, name] = [refOf('Next'), refOf('Name')];
     const click = { action: 'click', ref: next } as const;
     await compare('a click', {

@@ -62,6 +62,14 @@ export interface SideStep {
   asks?: string;
 }
 
+export function isSideRef(ref: string): boolean {
+  return /^(f\d{1,12})?s\d{1,12}$/.test(ref);
+}
+
+export function foreignRefText(ref: string): string {
+  return `${JSON.stringify(ref)} is not a side-browser ref (they look like s123 – take a snapshot or use find).`;
+}
+
 /** Each that is given must hold. */
 export interface SideWait {
   text?: string;
@@ -94,9 +102,21 @@ export const sideActions = [
 ] as const;
 export type SideAction = (typeof sideActions)[number];
 
+export interface SideAgent {
+  id: string;
+  name: string;
+  /** Of an agent that has split its work: each part reads and works for itself. */
+  part?: string;
+}
+
+/** Whose eyes and hands these are. */
+export function workerOf({ id, part }: SideAgent): string {
+  return part === undefined ? id : `${id}/${part}`;
+}
+
 export interface SideRequest {
   action: SideAction;
-  agent: { id: string; name: string };
+  agent: SideAgent;
   tab?: string;
   /** The agent named no tab: it is the one that it looked at or worked in last. */
   stays?: boolean;

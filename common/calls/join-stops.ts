@@ -61,9 +61,10 @@ function onHold({ stop, summary }: CallRecord): OnHold {
 /** Its work may have been stopped in both, and be let go on in one alone. */
 function onePerAgent(work: readonly Dated<CallStoppedWork>[]): Dated<CallStoppedWork>[] {
   return firstOfEach(work, ({ agentId }) => agentId).map((first) => {
-    const times = work.flatMap(({ agentId, at }) => (agentId === first.agentId && at !== first.at ? at : []));
-    const also = [...new Set(times)].sort((one, another) => one - another);
-    return { ...first, ...(also.length > 0 && { also }) };
+    const same = work.filter(({ agentId }) => agentId === first.agentId);
+    const also = union(same.flatMap(({ at }) => (at === first.at ? [] : at)));
+    const begun = [...new Set(same.flatMap((one) => one.begun ?? []))].sort();
+    return { ...first, ...(also.length > 0 && { also }), ...(begun.length > 0 && { begun }) };
   });
 }
 

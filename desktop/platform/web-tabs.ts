@@ -80,6 +80,8 @@ export interface WebTabs {
    * page opens, too. A tab that may not load its first one closes. Without `mayLoad`, nothing waits any more.
    */
   holdDocuments(mayLoad?: (document: AskedDocument) => boolean): Promise<void>;
+  /** The browser notes by itself which pages were open, with all of their addresses. */
+  forgetPast(): Promise<void>;
   /** Ends the browser. */
   close(): Promise<void>;
 }

@@ -1,6 +1,6 @@
 import { AgentView } from '../../common/browser/agent-view.ts';
 import { isOpenIn } from '../../common/browser/open-web.ts';
-import type { SideRequest } from '../../common/browser/side-request.ts';
+import { type SideAgent, type SideRequest, workerOf } from '../../common/browser/side-request.ts';
 import { keepNewest } from '../../common/keep-newest.ts';
 import type { Look } from './reading/compare-looks.ts';
 import type { SideTab } from './session/side-tab.ts';
@@ -31,26 +31,31 @@ export class AgentMemory {
   readonly #told = new Map<string, Omit<ShownPage, 'tab'>>();
 
   lookOf({ agent }: Asking, tab: SideTab): Look | undefined {
-    return this.#looks.get(keyOf(agent.id, tab.id));
+    return this.#looks.get(keyOf(agent, tab.id));
   }
 
   keepLook({ agent }: Asking, tab: SideTab, look: Look): void {
-    const key = keyOf(agent.id, tab.id);
+    const key = keyOf(agent, tab.id);
     this.#looks.delete(key);
     this.#looks.set(key, look);
     keepNewest(this.#looks, mostKept);
   }
 
   noteTold({ agent }: Asking, { tab, page, at }: ShownPage): void {
-    const key = keyOf(agent.id, tab);
+    const key = keyOf(agent, tab);
     this.#told.delete(key);
     this.#told.set(key, { page, at });
     keepNewest(this.#told, mostKept);
   }
 
+  /** Somebody works there, and the agent was told of nothing yet. */
+  isUnread({ agent }: Asking, tab: SideTab): boolean {
+    return tab.usedAt > 0 && !this.#told.has(keyOf(agent, tab.id));
+  }
+
   /** Somebody else has brought another page there since the agent was told of one. */
   isOthersPage({ agent }: Asking, tab: SideTab): boolean {
-    const told = this.#told.get(keyOf(agent.id, tab.id));
+    const told = this.#told.get(keyOf(agent, tab.id));
     return told !== undefined && told.page !== pageIn(tab) && tab.usedAt >= told.at;
   }
 
@@ -73,6 +78,6 @@ export class AgentMemory {
   }
 }
 
-function keyOf(agentId: string, tabId: string): string {
-  return `${agentId}|${tabId}`;
+function keyOf(agent: SideAgent, tabId: string): string {
+  return `${workerOf(agent)}|${tabId}`;
 }

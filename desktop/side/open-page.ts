@@ -68,13 +68,15 @@ type Prepare = (tab: SideTab) => Promise<void>;
 
 async function openTab(url: string, prepare: Prepare, request: SideRequest, { tabs }: SideWork): Promise<SideTab> {
   const { agent, space = GLOBAL_SPACE, chat, show = false, newTab = false } = request;
+  const { id, name, part } = agent;
   const opened = await tabs.inWindow
     .open({
       url,
       space,
       show,
       keep: newTab,
-      by: { ...agent, ...(chat && { chatId: chat }) },
+      by: { id, name, ...(chat && { chatId: chat }) },
+      part,
       before: (id: string, web: WebTab) => prepare(tabs.sessionOf(id, web)),
     })
     .catch((error: unknown) => {

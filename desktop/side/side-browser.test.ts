@@ -65,7 +65,9 @@ test('keys go to no page that somebody else has brought into the tab since the a
   const { ask, show, side } = playedTabs();
   const { id, web } = await show(at('1', '/form'));
   const enter = () => ask({ action: 'act', steps: [{ action: 'press', key: 'Enter' }] });
-  await ask({ action: 'snapshot' });
+  side.tab(id, web);
+  side.personUsed(id);
+  expect(await enter()).toMatchObject({ ok: false, done: 0, error: expect.stringContaining('not read this tab yet') });
   expect(await enter()).toMatchObject({ ok: true, title: 'Sent' });
   side.personUsed(id);
   await web.load(at('1', '/letter'));
@@ -120,7 +122,7 @@ test('keys go to no page that somebody else has brought into the tab since the a
 
 test('Stop ends what an agent does in a tab, though the person looks at another one by now', async () => {
   const { at } = await webSites(() => '<button onclick="this.textContent = 1 + +this.textContent">0</button>');
-  const { ask, refOf, show, lookAt } = playedTabs();
+  const { ask, refOf, show, lookAt, side } = playedTabs();
   await show(at('1'));
   const ref = await refOf('button');
   const steps = Array.from({ length: 12 }, () => ({ action: 'click', ref }) as const);
@@ -128,6 +130,11 @@ test('Stop ends what an agent does in a tab, though the person looks at another 
   await expect.poll(async () => (await ask({ action: 'text' })).text).toBe('1');
 
   lookAt((await show(at('2'))).id);
+  // Another part of the agent has ended, and this one goes on.
+  await side.call({ agent: { id: '1.1', name: 'Mara', part: 'shops' }, action: 'wait', wait: { cancel: true } });
+  await expect
+    .poll(async () => Number((await ask({ action: 'text', tab: 'web-1', stays: true })).text))
+    .toBeGreaterThan(3);
   await ask({ action: 'wait', wait: { cancel: true }, web: { sites: ['127.0.0.1'] } });
   expect(await acting).toMatchObject({ ok: false, error: expect.stringContaining('Stopped.') });
   // Whoever goes on there has not chosen the tab for what they look at next.

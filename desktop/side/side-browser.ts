@@ -1,7 +1,7 @@
 import { hostOfPage } from '../../common/browser/agent-view.ts';
 import { HiddenBySite } from '../../common/browser/hidden-by-site.ts';
 import type { SideAnswer, SideTabLine } from '../../common/browser/side-answer.ts';
-import type { SideRequest } from '../../common/browser/side-request.ts';
+import { type SideRequest, workerOf } from '../../common/browser/side-request.ts';
 import { retold, told, toldLines } from '../../common/browser/told-text.ts';
 import { webSteps } from '../../common/browser/web-steps.ts';
 import type { PickedElement } from '../../common/desktop/web-tab-record.ts';
@@ -155,7 +155,7 @@ export class SideBrowser {
     const { tabs, guard, memory } = this.#work;
     if (request.wait?.cancel) {
       // The person may look at another tab by now, and the agent's be on a site that is closed to it.
-      for (const tab of tabs.reached(request)) cancelWork(tab, request.agent.id);
+      for (const tab of tabs.reached(request)) cancelWork(tab, workerOf(request.agent));
       return { ok: true };
     }
     const [first] = request.steps ?? [];

@@ -1,5 +1,5 @@
 import { attempt } from '../../common/attempt.ts';
-import type { SideRequest } from '../../common/browser/side-request.ts';
+import { type SideRequest, workerOf } from '../../common/browser/side-request.ts';
 import { GLOBAL_SPACE } from '../../common/records/side-tabs.ts';
 import type { WebTab } from '../platform/web-tabs.ts';
 import type { PersonTabs } from '../tabs/person-tabs.ts';
@@ -82,7 +82,7 @@ export class SideTabs {
     const { inWindow } = this;
     const pages = inWindow.list();
     const here = pages.filter((page) => page.space === space).map(({ id }) => id);
-    const key = `${agent.id}|${space}`;
+    const key = `${workerOf(agent)}|${space}`;
     const shown = [inWindow.shownIn(space), inWindow.lastShownIn(space)];
     const candidates = [this.#chosen.get(key), ...shown, this.lastUsed, here[0]];
     const id = named ?? candidates.find((one) => one !== undefined && here.includes(one));

@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { DescribedStep, SideAnswer } from '../../common/browser/side-answer.ts';
-import type { SideAction, SideRequest, SideStep } from '../../common/browser/side-request.ts';
+import { type SideAction, type SideRequest, type SideStep, workerOf } from '../../common/browser/side-request.ts';
 import { retold, type ToldText, told, toldLines } from '../../common/browser/told-text.ts';
 import { webSteps } from '../../common/browser/web-steps.ts';
 import { errorText } from '../../common/errors.ts';
@@ -32,6 +32,9 @@ const longestMs = 35_000;
 const loadMs = 10_000;
 const betweenMs = 40;
 const mayHaveRunText = told`It may have had its effect all the same, so I look before I repeat it.`;
+
+const unreadText =
+  'I have not read this tab yet, and somebody works in it. Nothing was done to it. I go by the page as it is now.';
 
 type Act = (open: OpenTab, request: SideRequest, work: SideWork) => Promise<SideAnswer>;
 
@@ -78,7 +81,7 @@ async function act(open: OpenTab, request: SideRequest, work: SideWork): Promise
   const read = isOutdated && !tab.dialog ? readAnew : readAfterSteps;
   const news = isOutdated || outcome.done > 0 ? await read(open, request, work) : {};
   const changes = toldLines([work.guard.takeHeld(tab), signInText(tab), news.changes]);
-  return { ...tabFacts(open), ...news, ...outcome, ok: !outcome.error, ...(changes && { changes }) };
+  return { ...tabFacts(open), ...news, ...outcome, ok: !outcome.error && !outcome.timeUp, ...(changes && { changes }) };
 }
 
 async function requests(open: OpenTab, request: SideRequest): Promise<ToldText> {
@@ -99,7 +102,7 @@ async function requests(open: OpenTab, request: SideRequest): Promise<ToldText> 
 }
 
 async function wait(open: OpenTab, { wait: wanted = {}, agent }: SideRequest): Promise<SideAnswer> {
-  const answer = await waitForPage(open, wanted, agent.id);
+  const answer = await waitForPage(open, wanted, workerOf(agent));
   const { ok } = answer;
   return { ok, ...tabFacts(open), ...(answer.ok ? { text: answer.note } : { error: answer.error }) };
 }
@@ -139,7 +142,7 @@ async function runSteps(open: OpenTab, request: SideRequest, work: SideWork): Pr
   const group = newStepGroup();
   const context: StepContext = {
     open,
-    agentId: agent.id,
+    worker: workerOf(agent),
     motion,
     pace,
     group,
@@ -148,18 +151,17 @@ async function runSteps(open: OpenTab, request: SideRequest, work: SideWork): Pr
   const start = performance.now();
   const before = tab.network.inflight();
   let isStopped = false;
-  const forget = onCancel(tab, agent.id, () => void (isStopped = true));
+  const forget = onCancel(tab, workerOf(agent), () => void (isStopped = true));
   let done = 0;
   await tab.holdPicking(true);
   try {
     // What the agent names by a ref is known to be what it read. Later steps of the same call may come by themselves.
     const [first] = steps;
     const isRead = first?.ref !== undefined && first.named === undefined;
+    if (!isRead && work.memory.isUnread(request, tab)) throw new SideError(unreadText, { isOutdated: true });
     if (!isRead && work.memory.isOthersPage(request, tab)) throw outdated('in this tab');
     for (const step of steps) {
-      if (done > 0 && performance.now() - start >= longestMs) {
-        return { done, timeUp: true, error: timeUpText(done, steps.length) };
-      }
+      if (done > 0 && performance.now() - start >= longestMs) return { done, timeUp: true };
       if (isStopped) throw new SideError('Stopped.');
       if (tab.personActive()) throw new SideError(personText, { personActive: true });
       context.open = await OpenTab.enter(tab, request, work.memory);
@@ -176,7 +178,7 @@ async function runSteps(open: OpenTab, request: SideRequest, work: SideWork): Pr
     await comeToRest(tab, before);
     return { done };
   } catch (error) {
-    const failure = failureOf(error, open, { done, step: steps[done] });
+    const failure = failureOf(error, open);
     // Filled in again, a field is no other than before.
     return context.hasPressed && !failure.mayHaveRun && !['fill', 'select'].includes(steps[done]?.action ?? '')
       ? { done, ...failure, error: told`${failure.error} ${mayHaveRunText}`, mayHaveRun: true }
@@ -189,26 +191,15 @@ async function runSteps(open: OpenTab, request: SideRequest, work: SideWork): Pr
   }
 }
 
-function failureOf(
-  error: unknown,
-  open: OpenTab,
-  { done, step }: { done: number; step?: SideStep },
-): Omit<StepsDone, 'done' | 'timeUp' | 'error'> & { error: ToldText } {
+/** Which step it was, the runtime says: to it these are a part of the agent's steps. */
+function failureOf(error: unknown, open: OpenTab): Omit<StepsDone, 'done' | 'timeUp' | 'error'> & { error: ToldText } {
   const message = retold((text) => firstChars(text, 400), open.failure(errorText(error)));
-  const name = retold(() => `Step ${done + 1} (${step?.action})`);
-  if (!(error instanceof SideError)) return { error: told`${name} failed: ${message}` };
-  const isPlain = done === 0 || /^Step \d/.test(message);
+  if (!(error instanceof SideError)) return { error: message };
   return {
-    error: isPlain ? message : told`${name}: ${message}`,
+    error: message,
     ...(error.personActive && { personActive: true }),
     ...(error.mayHaveRun && { mayHaveRun: true }),
     ...(error.unjudged && { unjudged: true }),
     ...(error.isOutdated && { isOutdated: true }),
   };
-}
-
-function timeUpText(done: number, total: number): ToldText {
-  const steps = (from: number, to: number) => (from === to ? told`step ${from}` : told`steps ${from}–${to}`);
-  const rest = steps(done + 1, total);
-  return told`The time for one call was up, so ${rest} did not start – ${steps(1, done)} ran; send only ${rest} again.`;
 }

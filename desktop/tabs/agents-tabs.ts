@@ -4,6 +4,7 @@ import { humanId } from '../../common/ids.ts';
 import { asNumber, asText, type JsonObject } from '../../common/json.ts';
 import { cleanAddress } from '../../common/redaction/clean-address.ts';
 import { type Clock, systemClock } from '../../common/time/clock.ts';
+import { minuteMs } from '../../common/time/durations.ts';
 import type { WebTab } from '../platform/web-tabs.ts';
 import type { OpenTabs } from './open-tabs.ts';
 import type { AgentsPage, PersonTab, PersonTabs, TabOpener } from './person-tabs.ts';
@@ -13,10 +14,14 @@ interface Parts {
   /** The app's page. */
   tell(key: WebTabKey): void;
   onChange(): void;
+  /** When somebody last pressed or entered something in a tab. */
+  usedAt(id: string): number;
   clock?: Clock;
 }
 
 const own = 'agent closes its own tab';
+/** The part that had a preview has ended by then, or looks at other things. */
+const leftMs = 10 * minuteMs;
 
 export class AgentsTabs implements PersonTabs {
   readonly #tabs: OpenTabs;
@@ -51,9 +56,9 @@ export class AgentsTabs implements PersonTabs {
     return page.tab;
   }
 
-  async open({ url, by, space, show, keep, before }: AgentsPage): Promise<string> {
+  async open({ url, by, part, space, show, keep, before }: AgentsPage): Promise<string> {
     const { marks, pages } = this.#tabs;
-    const preview = keep ? undefined : marks.previewsOf(by.id).find((id) => this.#tabs.kept.get(id)?.space === space);
+    const preview = keep ? undefined : this.#previewFor({ by, part, space });
     const isFree = preview !== undefined && (!show || pages.shownIn(space) === preview);
     const opener = by.id === humanId ? undefined : { ...by, at: this.#clock.now() };
     const wanted = { ...(isFree && { id: preview }), space, front: show, ...(opener && { by: opener }) };
@@ -62,7 +67,8 @@ export class AgentsTabs implements PersonTabs {
       this.#tabs.close(id, own);
       throwUnavailable('The window is closed.');
     }
-    if (!isFree) marks.opened(id, { behind: !show, previewOf: keep ? undefined : by.id });
+    if (!keep) marks.preview(id, { agent: by.id, part, at: this.#clock.now() });
+    if (!isFree) marks.opened(id, { behind: !show });
     pages.use(page);
     try {
       await before?.(id, page.tab);
@@ -73,6 +79,16 @@ export class AgentsTabs implements PersonTabs {
     }
     void page.load(address);
     if (preview && !isFree) this.#tabs.close(preview, own);
+    return id;
+  }
+
+  #previewFor({ by, part, space }: Pick<AgentsPage, 'by' | 'part' | 'space'>): string | undefined {
+    const { marks, kept, pages } = this.#tabs;
+    const here = marks.previewsOf(by.id).filter(([id]) => kept.get(id)?.space === space);
+    const since = this.#clock.now() - leftMs;
+    const isLeft = (id: string, at: number) =>
+      Math.max(at, this.parts.usedAt(id)) < since && pages.shownIn(space) !== id;
+    const [id] = here.find(([, one]) => one.part === part) ?? here.find(([id, { at }]) => isLeft(id, at)) ?? [];
     return id;
   }
 

@@ -258,15 +258,25 @@ function newId(): string {
   return `web-${randomUUID()}`;
 }
 
+/** A tab whose page the agent's next one replaces. */
+export interface Preview {
+  agent: string;
+  part?: string;
+  at: number;
+}
+
 /** What is known of tabs only while the app runs. */
 class TabMarks {
-  /** An agent's preview, which its next page replaces: by tab, the agent. */
-  readonly #previews = new Map<string, string>();
+  /** By tab. */
+  readonly #previews = new Map<string, Preview>();
   readonly #behind = new Set<string>();
 
-  opened(id: string, { behind, previewOf }: { behind: boolean; previewOf?: string }): void {
+  opened(id: string, { behind }: { behind: boolean }): void {
     if (behind) this.#behind.add(id);
-    if (previewOf) this.#previews.set(id, previewOf);
+  }
+
+  preview(id: string, preview: Preview): void {
+    this.#previews.set(id, preview);
   }
 
   record(id: string): Pick<WebTabRecord, 'transient' | 'background'> {
@@ -276,8 +286,8 @@ class TabMarks {
     };
   }
 
-  previewsOf(agentId: string): string[] {
-    return [...this.#previews].flatMap(([id, agent]) => (agent === agentId ? id : []));
+  previewsOf(agent: string): [id: string, preview: Preview][] {
+    return [...this.#previews].filter(([, preview]) => preview.agent === agent);
   }
 
   /** It is to stay, and is no preview any more. */

@@ -21,6 +21,8 @@ export interface PersonTab {
 export interface AgentsPage {
   url: string;
   by: TabOpener;
+  /** Of an agent that has split its work: each part has a preview of its own. */
+  part?: string;
   space: string;
   /** In front, where the person sees it. */
   show: boolean;

@@ -185,6 +185,17 @@ test('tabs that come back are called as before, the one that loads and an agent�
   expect(await again.tell({ action: 'list' })).toMatchObject([{ title: 'News' }, { title: 'Offer', restored: true }]);
 });
 
+test('a history is cleared in the browser’s own files too, and whoever asked hears when it is not', async () => {
+  const { data, browser, websites, tell } = await openWindow({ global: { tabs: [news] } });
+  await tell({ action: 'show', id: news.id, bounds: at });
+  expect(await browser.history({ clear: true })).toEqual([]);
+  expect([websites.hasForgotten, await browser.history({})]).toEqual([true, []]);
+  const file = join(data, 'browser-history.json');
+  rmSync(file);
+  mkdirSync(file);
+  await expect(browser.history({ clear: true })).rejects.toThrow();
+});
+
 test('a site may ask before it closes, and the next one gets the keyboard', async () => {
   const mail = { id: 'web-mail', url: 'https://example.org/' };
   const { tell, websites, runtime } = await openWindow({ global: { tabs: [news, mail] } });
@@ -233,6 +244,21 @@ test('an agent’s page is as large as on a desk, and leaves no empty tab where 
   expect(websites.tabs.at(-1)?.parked?.size).toEqual({ width: 390, height: 700 });
   browser.forOthers.release(id);
   expect(websites.tabs.at(-1)?.parked?.size).toEqual(desk);
+});
+
+test('each part of an agent has a preview, and one that was left is taken up', async () => {
+  const { browser, runtime, clock } = await openWindow({});
+  const by = { id: '1.1', name: 'Mara' };
+  const open = (part: string, path: string) =>
+    browser.forOthers.open({ url: `https://example.com/${path}`, by, part, space: 'global', show: false, keep: false });
+  const [one, other] = await Promise.all([open('shops', '1'), open('banks', '2')]);
+  expect([await open('shops', '3'), await open('banks', '4')]).toEqual([one, other]);
+  expect(one).not.toBe(other);
+  clock.advance(11 * 60_000);
+  expect(await open('banks', '5')).toBe(other);
+  expect(await open('trains', '6')).toBe(one);
+  await rest();
+  expect(runtime.ids()).toHaveLength(2);
 });
 
 test('a page that could not be loaded gives way to the one before it', async () => {

@@ -101,6 +101,7 @@ export class WorkspaceBrowser {
       tabs: this.#tabs,
       clock,
       onChange,
+      usedAt: (id) => workers()?.usedAt(id) ?? 0,
       tell: (key) => parts.send('workspace-browser:key', key),
     });
     this.#keys = new TabKeys({
@@ -182,7 +183,7 @@ export class WorkspaceBrowser {
   async history(request: unknown): Promise<HistoryEntry[]> {
     const { clear, query, limit } = asObject(request);
     if (clear !== true) return this.#history.search(firstChars(asText(query), 200), asNumber(limit));
-    await this.#history.clear();
+    await Promise.all([this.#history.clear(), this.#tabs.pages.forgetPast()]);
     return [];
   }
 

@@ -21,9 +21,12 @@ import {
   activePage,
   type BrowserNeeds,
   BrowserSessions,
+  isInOtherHands,
   openPages,
+  pageInHand,
   type SessionOptions,
   takeHeldSite,
+  takeInHand,
   takeNews,
   withPersonStep,
   withSitePass,
@@ -98,7 +101,7 @@ export class BrowserManager {
 
   open(browserId: BrowserId, { use, ...page }: TabCall & { url: string; newTab?: boolean }): Promise<PageState> {
     this.takeovers.guard(browserId, use);
-    return this.#navigate(browserId, page);
+    return this.#navigate(browserId, page, use?.part);
   }
 
   /** The page of the agent's browser waits for a person: it stays open for hours, and other sites get tabs of their own. */
@@ -124,7 +127,7 @@ export class BrowserManager {
     if (steps.length < 1 || steps.length > mostSteps) throwBadRequest('A batch has 1 to 20 steps.');
     const found = await this.tabOf(browserId, tab, use);
     const { session, page } = found;
-    const mark = this.#reader.mark(session, page);
+    const mark = this.#reader.mark(session, page, use?.part);
     const address = page.url();
     takeHeldSite(session);
     const runAll = () =>
@@ -210,24 +213,42 @@ export class BrowserManager {
   ): Promise<{ tabs: BrowserTab[]; downloads: string[] }> {
     this.takeovers.guard(browserId, use);
     const session = await this.#sessions.session(browserId);
-    if (close !== undefined)
-      await this.#sessions
-        .page(session, close)
-        .close()
-        .catch(() => {});
+    if (close !== undefined) {
+      const page = this.#sessions.page(session, close);
+      for (const [part, held] of session.hands) if (held === page) session.hands.delete(part);
+      await page.close().catch(() => {});
+    }
     if (activate !== undefined) {
       const page = this.#sessions.page(session, activate);
-      session.active = page;
+      takeInHand(session, page, use?.part);
       await this.#sessions.turnTo(session, page);
     }
     if (close !== undefined || activate !== undefined) this.#sessions.changed(browserId);
-    const active = activePage(session);
+    const active = pageInHand(session, use?.part);
     const tabs = openPages(session).map(async (page) => ({
       tab: this.#sessions.idOf(session, page),
       ...(await addressOf(session, page)),
       active: page === active,
     }));
     return { tabs: await Promise.all(tabs), downloads: [...session.downloads] };
+  }
+
+  /** For keys, which go to whatever is there: the tab that the agent read may have closed by itself. */
+  checkTabInHand(browserId: BrowserId, { part = '' }: BrowserUse): void {
+    if (!this.#sessions.get(browserId)?.hands.get(part)?.isClosed()) return;
+    const text =
+      'The tab in which I worked has closed, so nothing was pressed. browser.snapshot shows the one that I have now.';
+    throw new OstrelError('not_found', text);
+  }
+
+  /** The one in which this part of the agent works, if it has any. */
+  async closeTabOf(browserId: BrowserId, part: string): Promise<void> {
+    const { hands } = this.#sessions.get(browserId) ?? {};
+    await hands
+      ?.get(part)
+      ?.close()
+      .catch(() => {});
+    hands?.delete(part);
   }
 
   async fieldValue(browserId: BrowserId, { tab, use, ref }: TabCall & { ref: string }) {
@@ -242,18 +263,20 @@ export class BrowserManager {
   }
 
   /** What the agent last read of a page, unless its browser is closed or a person holds it. */
-  lastSeen(browserId: BrowserId, tab?: string): { url: string; snapshot?: ToldText } | undefined {
+  lastSeen(browserId: BrowserId, { tab, use }: TabCall): { url: string; snapshot?: ToldText } | undefined {
     const session = this.takeovers.active(browserId) ? undefined : this.#sessions.get(browserId);
     const page =
       session &&
-      (tab === undefined ? activePage(session) : openPages(session).find((one) => session.tabIds.get(one) === tab));
+      (tab === undefined
+        ? pageInHand(session, use?.part)
+        : openPages(session).find((one) => session.tabIds.get(one) === tab));
     return page && { url: page.url(), snapshot: session.texts.get(page) };
   }
 
   /** What the agent's tab shows, without starting a browser for it; nothing while a person holds it. */
-  openPage(browserId: BrowserId): Page | undefined {
+  openPage(browserId: BrowserId, use?: BrowserUse): Page | undefined {
     const session = this.takeovers.active(browserId) ? undefined : this.#sessions.get(browserId);
-    return session && activePage(session);
+    return session && pageInHand(session, use?.part);
   }
 
   /** Refused while a person holds the browser; starts it otherwise. */
@@ -264,7 +287,7 @@ export class BrowserManager {
   ): Promise<{ session: BrowserSession; page: Page; tab: string }> {
     this.takeovers.guard(browserId, use);
     const session = await this.#sessions.session(browserId);
-    const page = this.#sessions.current(session, tab);
+    const page = this.#sessions.current(session, tab, use?.part);
     return { session, page, tab: this.#sessions.idOf(session, page) };
   }
 
@@ -308,25 +331,35 @@ export class BrowserManager {
     return this.#sessions.close(agentId);
   }
 
-  async #navigate(browserId: string, { url, newTab, tab }: { url: string; newTab?: boolean; tab?: string }) {
+  async #navigate(
+    browserId: string,
+    { url, newTab, tab }: { url: string; newTab?: boolean; tab?: string },
+    part?: string,
+  ) {
     const address = checkPageUrl(url);
     const session = await this.#sessions.session(browserId);
-    const page = await this.#pageFor(session, address, newTab, tab);
+    const wanted = newTab
+      ? undefined
+      : tab === undefined
+        ? pageFor(session, address, part)
+        : this.#sessions.page(session, tab);
+    const page = wanted ?? (await session.context.newPage());
+    takeInHand(session, page, part);
     // Opened at once in one tab, each address would end the one before it.
-    return inPageTurn(page, () => this.#goTo(session, page, address));
+    return inPageTurn(page, () => this.#goTo(session, page, address, part));
   }
 
-  async #goTo(session: BrowserSession, current: Page, address: string): Promise<PageState> {
+  async #goTo(session: BrowserSession, current: Page, address: string, part?: string): Promise<PageState> {
     const { browserId } = session;
     let page = current;
     this.#sessions.idOf(session, page);
-    session.active = page;
+    takeInHand(session, page, part);
     takeHeldSite(session);
     let response: Response | null = null;
     try {
       const load = () => this.#sessions.load(session, page, address);
       ({ page, response } = await withSitePass(session, address, load));
-      session.active = page;
+      takeInHand(session, page, part);
       this.takeovers.opened(browserId, page);
       noteSiteUse(page);
     } catch (error) {
@@ -342,14 +375,13 @@ export class BrowserManager {
     const snapshot = toldLines([takeNews(session), state.snapshot]);
     return { ...state, snapshot, ...(isChallengeResponse(response) && { humanCheck: true as const }) };
   }
+}
 
-  #pageFor(session: BrowserSession, url: string, newTab?: boolean, tab?: string): Page | Promise<Page> {
-    if (newTab) return session.context.newPage();
-    if (tab !== undefined) return this.#sessions.page(session, tab);
-    const page = activePage(session);
-    const isLeft = page && page === session.leftForPerson && urlHost(page.url()) !== urlHost(url);
-    return page && !isLeft ? page : session.context.newPage();
-  }
+/** Where an address may take the place of the page that is there. */
+function pageFor(session: BrowserSession, url: string, part?: string): Page | undefined {
+  const page = pageInHand(session, part);
+  if (!page || isInOtherHands(session, page, part)) return undefined;
+  return page === session.leftForPerson && urlHost(page.url()) !== urlHost(url) ? undefined : page;
 }
 
 async function settle({ arriving, logs }: BrowserSession, page: Page, settleMs: number): Promise<void> {

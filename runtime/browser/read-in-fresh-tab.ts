@@ -1,4 +1,4 @@
-import type { BrowserTab } from '../../common/records/live-view.ts';
+import { newId } from '../../common/ids.ts';
 import type { BrowserManager } from './browser-manager.ts';
 import type { BrowserUse } from './reading/page-state.ts';
 import type { BrowserId } from './sessions/whose-browser.ts';
@@ -18,31 +18,17 @@ export async function readInFreshTab(
   use?: BrowserUse,
 ): Promise<ReadPage> {
   const { tabs: before } = await browsers.tabs(browserId, { use });
-  let opened: string | undefined;
+  // As a part of its own, it takes no tab in which the agent works, nor closes one that another part has just opened.
+  const apart = { ...use, part: newId('read') };
   try {
-    const { tab, humanCheck } = await browsers.open(browserId, { url, newTab: true, use });
-    opened = tab;
-    const { text, url: address, title } = await browsers.extract(browserId, { tab, use });
+    const { tab, humanCheck } = await browsers.open(browserId, { url, newTab: true, use: apart });
+    const { text, url: address, title } = await browsers.extract(browserId, { tab, use: apart });
     // A person may have taken the browser over meanwhile.
     browsers.takeovers.guard(browserId);
     return { text, url: address, title, ...(humanCheck && { humanCheck }) };
   } finally {
-    await restoreTabs(browsers, browserId, before, opened);
+    await browsers.closeTabOf(browserId, apart.part);
+    const active = before.find((tab) => tab.active);
+    if (active) await browsers.tabs(browserId, { activate: active.tab, use }).catch(() => {});
   }
-}
-
-/** A load that failed may have left a tab too. */
-async function restoreTabs(
-  browsers: BrowserManager,
-  browserId: BrowserId,
-  before: BrowserTab[],
-  opened: string | undefined,
-): Promise<void> {
-  const now = opened === undefined ? await browsers.tabs(browserId).catch(() => undefined) : undefined;
-  const known = new Set(before.map(({ tab }) => tab));
-  const left =
-    opened === undefined ? (now?.tabs ?? []).map(({ tab }) => tab).filter((tab) => !known.has(tab)) : [opened];
-  for (const tab of left) await browsers.tabs(browserId, { close: tab }).catch(() => {});
-  const active = before.find((tab) => tab.active);
-  if (active) await browsers.tabs(browserId, { activate: active.tab }).catch(() => {});
 }

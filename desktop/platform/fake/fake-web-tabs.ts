@@ -15,6 +15,7 @@ import { FakeDevtools } from './fake-devtools.ts';
 export class FakeWebTabs implements WebTabs {
   readonly tabs: FakeWebTab[] = [];
   isClosed = false;
+  hasForgotten = false;
   mayLoad?: (document: AskedDocument) => boolean;
 
   constructor(readonly options: Partial<WebTabsOptions> = {}) {}
@@ -31,6 +32,10 @@ export class FakeWebTabs implements WebTabs {
   }
 
   moveTo(): void {}
+
+  async forgetPast(): Promise<void> {
+    this.hasForgotten = true;
+  }
 
   async holdDocuments(mayLoad?: (document: AskedDocument) => boolean): Promise<void> {
     this.mayLoad = mayLoad;

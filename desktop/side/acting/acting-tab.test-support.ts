@@ -17,7 +17,7 @@ export async function openActingTab(pages: Record<string, string>) {
   const page = await openSideTab(pages);
   await page.load('/');
   const { open } = page;
-  const context: StepContext = { open, agentId: 'ann', motion: 'instant', group: newStepGroup(), moved() {} };
+  const context: StepContext = { open, worker: 'ann', motion: 'instant', group: newStepGroup(), moved() {} };
   const refOf = async (name: string) => {
     const find = async () => {
       const { refs } = (await takeSnapshot(open)).snapshot;

@@ -32,7 +32,7 @@ async function describe(context: Place, step: SideStep): Promise<WebFacts | null
   if (tab.dialog) return null;
   if (tab.personActive()) throw new SideError(personText, { personActive: true });
   await tab.cdp.ready();
-  const hand = new Hand({ ...context, agentId: '', motion: 'instant', moved() {} });
+  const hand = new Hand({ ...context, worker: '', motion: 'instant', moved() {} });
   hand.named = step.named ?? 'ref';
   try {
     const aim = await aimOf(hand, step);

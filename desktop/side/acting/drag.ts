@@ -30,12 +30,12 @@ export async function drag(hand: Hand, step: SideStep): Promise<void> {
 
 async function dragAlong(hand: Hand, from: Point, path: TimedPoint[], ref?: string): Promise<void> {
   const { tab } = hand;
-  const { agentId, moved } = hand.context;
+  const { worker, moved } = hand.context;
   let at = from;
   const goTo = (point: Point) => {
     hand.mouse('mouseMoved', point, { button: 'left', buttons: 1 });
     at = point;
-    tab.cursors.set(agentId, at);
+    tab.cursors.set(worker, at);
   };
   const letGo = () => hand.until(hand.mouse('mouseReleased', at, { button: 'left', clickCount: 1 }));
   hand.mouse('mousePressed', from, { button: 'left', buttons: 1, clickCount: 1 });

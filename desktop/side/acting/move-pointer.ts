@@ -18,9 +18,9 @@ export async function movePointer(
   ref?: string,
 ): Promise<void> {
   const { tab } = hand;
-  const { agentId, motion, pace, moved } = hand.context;
+  const { worker, motion, pace, moved } = hand.context;
   const { width, height } = await hand.until(hand.view);
-  const from = tab.cursors.get(agentId) ?? { x: 0.62 * width, y: 0.58 * height };
+  const from = tab.cursors.get(worker) ?? { x: 0.62 * width, y: 0.58 * height };
   const path = planMotion(from, point, {
     style: motion,
     targetSize: size,
@@ -30,7 +30,7 @@ export async function movePointer(
   moved(path, action, ref);
   await hand.follow(path, (at) => {
     hand.arrived = hand.mouse('mouseMoved', at).catch(() => {});
-    tab.cursors.set(agentId, at);
+    tab.cursors.set(worker, at);
   });
 }
 

@@ -139,10 +139,7 @@ test('two agents take turns with the pointer, and a person who comes from the ta
   const { named, run, describe, evaluate, click } = await openActingTab({ '/': page });
   const drag = await named('drag', { on: "Agent's slider", toX: 300, toY: 300 });
   const button = await named('click', { on: "Agent's button" });
-  expect(await Promise.all([run(drag, { motion: 'glide' }), run(button, { agentId: 'bob' })])).toEqual([
-    'done',
-    'done',
-  ]);
+  expect(await Promise.all([run(drag, { motion: 'glide' }), run(button, { worker: 'bob' })])).toEqual(['done', 'done']);
   expect(await evaluate('log.map(([type]) => type.slice(7)).join()')).toBe('down,up,down,up');
   await click({ x: 550, y: 220 });
   await sleep(50);

@@ -6,7 +6,7 @@ export type PointerAction = 'click' | 'move' | 'type' | 'select' | 'scroll' | 'd
 /** Where a step runs, and whose it is. */
 export interface StepContext {
   open: OpenTab;
-  agentId: string;
+  worker: string;
   motion: MotionStyle;
   pace?: number;
   /** From `newStepGroup`: what the step holds of the page, until `releaseGroup`. */

@@ -1,6 +1,6 @@
 import type { AgentView } from '../../../common/browser/agent-view.ts';
 import { heldFrameText } from '../../../common/browser/held-site.ts';
-import type { SideRequest } from '../../../common/browser/side-request.ts';
+import { type SideRequest, workerOf } from '../../../common/browser/side-request.ts';
 import { type ToldText, told } from '../../../common/browser/told-text.ts';
 import { asText } from '../../../common/json.ts';
 import type { AgentMemory } from '../agent-memory.ts';
@@ -31,7 +31,7 @@ export class OpenTab {
   private constructor(
     readonly tab: SideTab,
     readonly view: AgentView,
-    readonly agentId: string,
+    readonly worker: string,
     /** The window may still have that of the page before. */
     private readonly heading: string,
   ) {}
@@ -55,7 +55,7 @@ export class OpenTab {
     const [isOurs, title] = tab.dialog ? [] : ((await cdp.inWorld(look)) as [boolean, string]);
     // There an agent could answer in the person's place, whichever PC's page it is.
     if (isOurs) throw new SideError(ownPageText);
-    return new OpenTab(tab, OpenTab.requireSite(tab, request, memory), request.agent.id, asText(title));
+    return new OpenTab(tab, OpenTab.requireSite(tab, request, memory), workerOf(request.agent), asText(title));
   }
 
   /** A text of the page itself. */

@@ -9,8 +9,8 @@ const answerMs = 750;
 const objectGroup = 'ot-side-seen';
 
 /** Each element of the page is now what its agent is about to read. Points on the page are those of the last picture. */
-export async function noteRead({ tab, agentId }: OpenTab, look: Look): Promise<void> {
-  const reader = look === 'picture' ? pictured(agentId) : agentId;
+export async function noteRead({ tab, worker }: OpenTab, look: Look): Promise<void> {
+  const reader = look === 'picture' ? pictured(worker) : worker;
   const frames = tab.cdp.all().flatMap((session) => session.worlds.frames.map((frame) => ({ session, frame })));
   const note = ({ session, frame }: (typeof frames)[number]) => session.ask('read', [reader, look], { frame });
   // A frame that hangs shows nothing either.
@@ -21,7 +21,7 @@ export async function noteRead({ tab, agentId }: OpenTab, look: Look): Promise<v
 export async function noteSeen(open: OpenTab, refs: readonly string[]): Promise<void> {
   const see = async (ref: string) => {
     const { session, objectId } = await elementNow(open, ref, objectGroup);
-    await session.callOn(objectId, seesThing, open.agentId);
+    await session.callOn(objectId, seesThing, open.worker);
   };
   await Promise.allSettled(refs.map(see));
   for (const session of open.tab.cdp.all()) {
@@ -30,14 +30,14 @@ export async function noteSeen(open: OpenTab, refs: readonly string[]): Promise<
 }
 
 /** Fails when something else lies at a point than in the agent's last picture of the page. */
-export async function requirePictured({ agentId }: OpenTab, { session, objectId, touch }: Touched): Promise<void> {
+export async function requirePictured({ worker }: OpenTab, { session, objectId, touch }: Touched): Promise<void> {
   const at = touch.click?.at;
-  if (!at || (await session.callOn(objectId, liesStill, pictured(agentId), at))) return;
+  if (!at || (await session.callOn(objectId, liesStill, pictured(worker), at))) return;
   throw outdated('at this point');
 }
 
-function pictured(agentId: string): string {
-  return `${agentId} picture`;
+function pictured(worker: string): string {
+  return `${worker} picture`;
 }
 
 /** These run in the page. */

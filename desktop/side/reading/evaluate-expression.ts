@@ -23,7 +23,11 @@ export async function evaluateExpression(open: OpenTab, expression: string): Pro
   // A script could spell it in any way, so that no masking would know it.
   if (await learnHidden(cdp, hidden)) throw new SideError(secretThere);
   const options = { awaitPromise: true, userGesture: false, replMode: true, timeout: runMs, objectGroup };
-  const answer = await cdp.send('Runtime.evaluate', { expression, ...options }, answerMs);
+  const given = await cdp.send('Runtime.evaluate', { expression, ...options }, answerMs);
+  // Like a console, the browser itself awaits only what the expression does.
+  const { subtype, objectId: promiseObjectId } = asObject(given.result);
+  const isPromise = subtype === 'promise' && given.exceptionDetails === undefined;
+  const answer = isPromise ? await cdp.send('Runtime.awaitPromise', { promiseObjectId }, answerMs) : given;
   const result = await wholeValue(cdp, asObject(answer.result));
   void cdp.raw('Runtime.releaseObjectGroup', { objectGroup }).catch(() => {});
   // The script may have read what the person typed meanwhile.

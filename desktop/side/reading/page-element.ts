@@ -32,7 +32,7 @@ export async function elementOf(
 ): Promise<PageElement> {
   const element = await elementNow(open, ref, objectGroup);
   const { session, objectId } = element;
-  if (await session.callOn(objectId, usesThing, { reader: open.agentId, named, presses })) return element;
+  if (await session.callOn(objectId, usesThing, { reader: open.worker, named, presses })) return element;
   throw outdated(`at ${ref}`);
 }
 

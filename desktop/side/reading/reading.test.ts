@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { openSideTab } from '../open-side-tab.test-support.ts';
 import { compareLooks } from './compare-looks.ts';
+import { evaluateExpression } from './evaluate-expression.ts';
 import { elementOf } from './page-element.ts';
 import { takeSnapshot } from './take-snapshot.ts';
 import { describeElement, guardElement } from './touched-element.ts';
@@ -51,6 +52,19 @@ test('an outline says what a person sees, without boxes and without saying it tw
     'Removed:',
     '- heading "Boots" [level=2]',
   ]);
+}, 60_000);
+
+test('a script gives what its promise comes to', async () => {
+  const { open, load } = await openSideTab({ '/': '<title>Shop</title>', '/price': '{"eur":5}' });
+  await load('/');
+  const cases = [
+    [`fetch('/price').then((answer) => answer.json())`, '{\n "eur": 5\n}'],
+    [`(await fetch('/price')).status`, '200'],
+    ['document.title', '"Shop"'],
+    ['Promise.resolve()', 'undefined'],
+  ] as const;
+  for (const [expression, value] of cases) expect(await evaluateExpression(open, expression)).toBe(value);
+  await expect(evaluateExpression(open, `Promise.reject(new Error('sold out'))`)).rejects.toThrow('sold out');
 }, 60_000);
 
 test('a page asks for a person only where it shows the question', async () => {

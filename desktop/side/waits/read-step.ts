@@ -1,5 +1,5 @@
 import type { AgreedFacts, PageFacts } from '../../../common/browser/element-facts.ts';
-import { type SideStep, sideStepActions } from '../../../common/browser/side-request.ts';
+import { foreignRefText, isSideRef, type SideStep, sideStepActions } from '../../../common/browser/side-request.ts';
 import { webSteps } from '../../../common/browser/web-steps.ts';
 import { isPlainObject, type JsonObject } from '../../../common/json.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
@@ -53,9 +53,7 @@ export function readStep(given: unknown, number: number): SideStep {
 
 function refOf(value: unknown, label: string, name: string): string {
   const ref = boundedText(value, `${label} ${name}`, 0, longestRef);
-  if (/^(f\d{1,12})?s\d{1,12}$/.test(ref)) return ref;
-  const shown = JSON.stringify(ref);
-  refuse(`${label}: ${name} ${shown} is not a side-browser ref (they look like s123 – take a snapshot or use find).`);
+  return isSideRef(ref) ? ref : refuse(`${label}: ${name} ${foreignRefText(ref)}`);
 }
 
 /** From the runtime, as the page gave them to it. */

@@ -78,7 +78,8 @@ function readAgent(agent: unknown): SideRequest['agent'] {
   const id = boundedText(agent.id, 'agent.id', 1, 120);
   if (!/^[\w.:-]+$/.test(id)) refuse('agent.id has characters an id never has.');
   const name = oneLine(boundedText(agent.name, 'agent.name', 1, 120));
-  return { id, name: name || refuse('agent.name is empty.') };
+  const part = agent.part === undefined ? undefined : boundedText(agent.part, 'agent.part', 1, 120);
+  return { id, name: name || refuse('agent.name is empty.'), ...(part !== undefined && { part }) };
 }
 
 function readMotion(value: unknown): MotionStyle {

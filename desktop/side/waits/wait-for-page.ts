@@ -22,14 +22,14 @@ const frameMs = 2000;
 const running = new WeakMap<SideTab, Map<string, Set<() => void>>>();
 
 /** Ends all that this agent waits for and does on the tab. */
-export function cancelWork(tab: SideTab, agentId: string): void {
-  for (const cancel of [...(running.get(tab)?.get(agentId) ?? [])]) cancel();
+export function cancelWork(tab: SideTab, worker: string): void {
+  for (const cancel of [...(running.get(tab)?.get(worker) ?? [])]) cancel();
 }
 
 /** Until all that was asked for holds at the same time. */
-export async function waitForPage(open: OpenTab, wait: SideWait, agentId: string): Promise<WaitAnswer> {
+export async function waitForPage(open: OpenTab, wait: SideWait, worker: string): Promise<WaitAnswer> {
   try {
-    return await new PageWait(open, wait).run(agentId);
+    return await new PageWait(open, wait).run(worker);
   } catch (error) {
     return { ok: false, error: open.failure(errorText(error)) };
   }
@@ -58,7 +58,7 @@ class PageWait {
     this.#matches = wait.url ? addressMatcher(wait.url) : () => true;
   }
 
-  async run(agentId: string): Promise<WaitAnswer> {
+  async run(worker: string): Promise<WaitAnswer> {
     const { tab, wait } = this;
     const { text, gone, change, idle, timeoutMs = usualMs } = wait;
     if (!change && !idle && (await this.#holds()))
@@ -70,7 +70,7 @@ class PageWait {
     const cancel = () => end({ ok: false, error: told`Stopped.` });
     const watches = Boolean(text || gone || change || idle);
     const stops = [
-      onCancel(tab, agentId, cancel),
+      onCancel(tab, worker, cancel),
       tab.onMutation(() => {
         this.#changed = true;
       }),
@@ -126,13 +126,13 @@ class PageWait {
 }
 
 /** Gives the function that ends it. */
-export function onCancel(tab: SideTab, agentId: string, cancel: () => void): () => void {
+export function onCancel(tab: SideTab, worker: string, cancel: () => void): () => void {
   const agents = running.get(tab) ?? new Map<string, Set<() => void>>();
-  const cancels = agents.get(agentId) ?? new Set();
-  running.set(tab, agents.set(agentId, cancels.add(cancel)));
+  const cancels = agents.get(worker) ?? new Set();
+  running.set(tab, agents.set(worker, cancels.add(cancel)));
   return () => {
     cancels.delete(cancel);
-    if (cancels.size === 0) agents.delete(agentId);
+    if (cancels.size === 0) agents.delete(worker);
   };
 }
 

@@ -1,3 +1,4 @@
+import { throwUnavailable } from '../../../common/errors.ts';
 import { keepNewest } from '../../../common/keep-newest.ts';
 import type { KeptWebsite } from '../../../common/records/side-tabs.ts';
 import { cleanAddress } from '../../../common/redaction/clean-address.ts';
@@ -83,6 +84,11 @@ export class LoadedPages {
   async holdDocuments(mayLoad?: MayLoad): Promise<void> {
     this.#mayLoad = mayLoad;
     await this.#browser?.holdDocuments(mayLoad);
+  }
+
+  async forgetPast(): Promise<void> {
+    if (!this.#browser) throwUnavailable('The window is closed.');
+    await this.#browser.forgetPast();
   }
 
   /** Those that may not go this way yet. */

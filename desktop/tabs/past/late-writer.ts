@@ -30,14 +30,16 @@ export class LateWriter {
   changed(): void {
     if (this.#isDue) return;
     this.#isDue = true;
-    this.#timer = this.#timers.set(() => void this.write(), this.options.delayMs ?? secondMs);
+    this.#timer = this.#timers.set(() => void this.write().catch(() => {}), this.options.delayMs ?? secondMs);
   }
 
+  /** Fails where the file stays as it was. */
   write(): Promise<void> {
     this.#settle();
     const writing = (this.#newest = {});
-    this.#writing = this.#writing.then(() => this.#write(writing)).catch((error) => this.#failed(error));
-    return this.#writing;
+    const written = this.#writing.then(() => this.#write(writing));
+    this.#writing = written.catch((error) => this.#failed(error));
+    return written;
   }
 
   /** Before the app ends. */

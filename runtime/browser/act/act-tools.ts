@@ -1,4 +1,5 @@
 import { webSteps } from '../../../common/browser/web-steps.ts';
+import { throwBadRequest } from '../../../common/errors.ts';
 import { is } from '../../../common/fields/is.ts';
 import { motionStyles } from '../../../common/pointer/timed-point.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
@@ -97,9 +98,13 @@ async function runBrowserSteps(
   { where, ...call }: Omit<StepsCall, 'yes'> & PlaceChoice,
 ): Promise<ToolCallResult> {
   const { steps, tab } = call;
-  for (const { action, key = '', value = '' } of steps) {
+  for (const { action, key = '', value = '', x, y } of steps) {
     refuseMasks(value);
     if (action === 'press') refusePaste(context, key, 'fill or type');
+    // Without the other one, the step would go to the middle of the element.
+    if (webSteps[action].needs === 'place' && (x === undefined) !== (y === undefined)) {
+      throwBadRequest(`Nothing ran. ${action} takes both x and y, or neither.`);
+    }
   }
   const place = placeFor(context, { tab, where });
   context.status(steps.length === 1 ? shownSteps(context, steps, { tab, where }) : `${steps.length} browser steps`);

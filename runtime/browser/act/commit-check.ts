@@ -12,7 +12,7 @@ import { isSiteOpen } from '../person/pass-site.ts';
 import { passOwnPage } from '../places/enter-own-tab.ts';
 import { pathOf } from '../reading/frame-path.ts';
 import { reachedFrame, readElement, type TargetedStep } from '../reading/read-element.ts';
-import { browserOfTurn } from '../sessions/whose-browser.ts';
+import { browserOfTurn, useOf } from '../sessions/whose-browser.ts';
 import type { BrowserStep } from '../steps/browser-step.ts';
 import { usedElsewhere } from '../steps/site-use.ts';
 import { handsBefore } from '../takeover/hands-before.ts';
@@ -26,7 +26,7 @@ export function commitCheck(context: ToolRun, steps: readonly ToolStep[]) {
   const browserId = browserOfTurn(services, context);
   return async (index: number, step: BrowserStep, page: Page, timeoutMs: number) => {
     if (!checks && !entersText(step)) return Yes.to(context.agent.id);
-    const { session } = await services.browsers.tabOf(browserId);
+    const { session } = await services.browsers.tabOf(browserId, undefined, useOf(context));
     // An earlier step may have led there.
     const site = hostOfPage(page.url());
     if (!isSiteOpen(context, site)) await passOwnPage(context, site);

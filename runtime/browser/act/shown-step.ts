@@ -7,7 +7,7 @@ import { textNeeds } from '../../security/gate/owners-turn.ts';
 import type { NamedFacts } from '../../security/gate/yes.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import type { Need } from '../../tools/tool-definition.ts';
-import { browserOfTurn } from '../sessions/whose-browser.ts';
+import { browserOfTurn, useOf } from '../sessions/whose-browser.ts';
 import { handsBefore } from '../takeover/hands-before.ts';
 import type { PlaceChoice } from '../tools/tool-parts.ts';
 import { stepLabel, type ToolStep } from './step-fields.ts';
@@ -65,7 +65,7 @@ function labelled(context: ToolContext, steps: readonly ToolStep[], choice: Plac
   const { personBrowser, browsers } = context.services;
   const seen = personBrowser.isMeant(context, choice)
     ? personBrowser.lastSeen(context, choice)
-    : browsers.lastSeen(browserOfTurn(context.services, context), choice.tab);
+    : browsers.lastSeen(browserOfTurn(context.services, context), { tab: choice.tab, use: useOf(context) });
   const { url = '', snapshot = '' } = seen ?? {};
   const labels = steps.map((step) => {
     const name = step.ref && nameIn(snapshot, step.ref);

@@ -63,13 +63,13 @@ export class WindowLine {
   }
 
   async #send(request: WindowRequest): Promise<SideAnswer> {
-    const { services, agent, signal } = this.context;
+    const { services, agent, signal, split } = this.context;
     const { sideBrowser } = services.host;
     if (!sideBrowser) throwUnavailable(notOpen);
     const chat = contextChatId(this.context);
     const web = openSites(this.context);
     const from = {
-      agent: { id: agent.id, name: agent.name },
+      agent: { id: agent.id, name: agent.name, ...(split && { part: split.splitId }) },
       ...(chat && { chat }),
       ...(web && { web: { ...web, hosts: [...web.hosts, ...this.#passed] } }),
     };
@@ -108,8 +108,10 @@ async function refuseInner({ url, server }: SideAnswer): Promise<void> {
 }
 
 function checked(answer: SideAnswer, lenient?: Lenient): SideAnswer {
-  const { ok, personActive, done, error } = answer;
-  if (ok || (lenient === 'wait' && !personActive) || (lenient === 'steps' && done !== undefined)) return answer;
+  const { ok, personActive, done, error, tab } = answer;
+  // Without a tab, nothing was waited for.
+  const hasWaited = tab !== undefined && !personActive;
+  if (ok || (lenient === 'wait' && hasWaited) || (lenient === 'steps' && done !== undefined)) return answer;
   const text = firstChars(error ?? '', 400) || "The person's browser could not do this.";
   throw new OstrelError(personActive ? 'conflict' : 'unavailable', text);
 }

@@ -220,6 +220,32 @@ test('in Secure mode an agent learns no more of tabs on other PCs than of those 
   expect(await listed()).toMatch(/on attic · bank\.test\n.*on attic · https:\/\/shop\.test\/cups · "Cups"$/);
 });
 
+test('an agent hears which of its steps failed, whatever went to the window before', async () => {
+  const { services, mara } = await testCompany();
+  const { at } = await webSites(() => '<button>Add</button> <input aria-label="Note"> <button>Send</button>');
+  const { side, show } = playedWindow(services);
+  await show(at('1'));
+  const call = toolsOf(services, mara);
+  const { text } = await call('browser.snapshot', { where: 'global' });
+  const refs = [...text.matchAll(/ref=(s\d+)/g)].map(([, ref]) => ref);
+  const steps = [
+    { action: 'click', ref: refs[0] },
+    // What is entered may have to be asked about, so these go apart.
+    { action: 'fill', ref: refs[1], value: 'Ring twice' },
+    { action: 'click', ref: refs[2] },
+  ];
+  const run = (last: object) => call('browser.batch', { steps: [...steps, last], motion: 'instant' });
+  expect((await run({ action: 'select', ref: refs[0], value: 'M' })).text).toMatch(
+    /^Batch: 3 of 4 steps done – step 4 \(select element s\d+\) failed: The element s\d+ is not a list box/,
+  );
+  expect((await run({ action: 'click', ref: 'e5' })).text).toMatch(
+    /^Nothing ran\. Step 4: "e5" is not a side-browser ref/,
+  );
+  expect((await run({ action: 'click', ref: refs[0], x: 3 })).text).toMatch(/^Nothing ran\..* both x and y/);
+  expect((await call('browser.wait', { text: 'Sent', tab: 'web-9' })).isError).toBe(true);
+  side.dispose();
+}, 60_000);
+
 test('a stored password reaches the fields of its own site alone, and no agent', async () => {
   const { services, mara, chat } = await testCompany();
   onTestFinished(() => services.browsers.close());

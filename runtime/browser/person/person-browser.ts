@@ -21,7 +21,7 @@ interface SeenPage {
 
 /** What agents remember of the websites in the app's window: where they worked last, and what they read there. */
 export class PersonBrowser {
-  /** By agent and chat. */
+  /** By agent, chat and part. */
   readonly #last = new Map<string, Where>();
   /** By agent and tab; the tab last used in a place also goes by the place's name. */
   readonly #seen = new Map<string, SeenPage>();
@@ -119,6 +119,7 @@ export class PersonBrowser {
   }
 }
 
+/** Each part of an agent that has split its work reads and works for itself. */
 function keyOf(context: ToolContext): string {
-  return `${context.agent.id} ${contextChatId(context) ?? ''}`;
+  return `${context.agent.id} ${contextChatId(context) ?? ''} ${context.split?.splitId ?? ''}`;
 }

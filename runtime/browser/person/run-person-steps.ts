@@ -2,7 +2,7 @@ import type { PageFacts } from '../../../common/browser/element-facts.ts';
 import type { ElementTarget } from '../../../common/browser/element-target.ts';
 import { HiddenValues } from '../../../common/browser/hidden-values.ts';
 import type { DescribedStep, SideAnswer } from '../../../common/browser/side-answer.ts';
-import { type SideStep, sideStepActions } from '../../../common/browser/side-request.ts';
+import { foreignRefText, isSideRef, type SideStep, sideStepActions } from '../../../common/browser/side-request.ts';
 import { retold, type ToldText, told, toldLines } from '../../../common/browser/told-text.ts';
 import { pressesPlace, webSteps } from '../../../common/browser/web-steps.ts';
 import { errorText, OstrelError, throwBadRequest } from '../../../common/errors.ts';
@@ -59,7 +59,10 @@ export class PersonSteps {
 
   async run(): Promise<SideAnswer & { done: number }> {
     const { steps } = this;
-    for (const step of steps) checkSideStep(step);
+    for (const [index, step] of steps.entries()) {
+      const problem = problemOf(step);
+      if (problem) throwBadRequest(steps.length > 1 ? `Nothing ran. Step ${index + 1}: ${problem}` : problem);
+    }
     const checks = commitChecksOn(this.context);
     try {
       await this.#begin();
@@ -241,25 +244,24 @@ function refOf(line: string): string | undefined {
   return /\[ref=((?:f\d+)?s\d+)\]/.exec(line)?.[1];
 }
 
-/** Refuses what the person's browser does not take, before anything has run. */
-function checkSideStep(step: ToolStep): void {
-  const { action, ref, role, label, placeholder, text, css, x, y, value } = step;
+/** Why the person's browser does not take the step. */
+function problemOf(step: ToolStep): string | undefined {
+  const { action, ref, toRef, role, label, placeholder, text, css, x, y, value } = step;
   if (!sideStepActions.some((one) => one === action)) {
-    throwBadRequest(`${action} works in my own browser, not in the person's.`);
+    return `${action} works in my own browser, not in the person's.`;
   }
+  const foreign = [ref, toRef].find((one) => one && !isSideRef(one));
+  if (foreign) return foreignRefText(foreign);
   const hasWords = [role, label, placeholder, text].some(Boolean);
   if (css && !ref && !hasWords) {
-    throwBadRequest(
-      "A css selector works in my own browser; in the person's browser I name the element by ref or by its words.",
-    );
+    return "A css selector works in my own browser; in the person's browser I name the element by ref or by its words.";
   }
   const { needs } = webSteps[action];
   const hasPoint = needs === 'place' && x !== undefined && y !== undefined;
   if (!ref && !hasWords && !hasPoint && (needs !== 'nothing' || secretIdOf(value))) {
-    throwBadRequest(
-      "This step needs an element: in the person's browser I name it by ref (browser.snapshot or browser.find there) or by its words.",
-    );
+    return "This step needs an element: in the person's browser I name it by ref (browser.snapshot or browser.find there) or by its words.";
   }
+  return undefined;
 }
 
 /** To whatever is there by then; any other step goes to its element, which no other page has. */

@@ -1,8 +1,7 @@
 import { hostOfPage } from '../../../common/browser/agent-view.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { isSiteOpen, passSite } from '../person/pass-site.ts';
-import type { BrowserUse } from '../reading/page-state.ts';
-import { browserOfTurn } from '../sessions/whose-browser.ts';
+import { browserOfTurn, useOf } from '../sessions/whose-browser.ts';
 
 /** A tab of the agent's own browser. Its page may be there by the yes of an earlier turn, which has ended with that one. */
 export async function enterOwnTab(context: ToolContext, tab?: string, passed: readonly string[] = []) {
@@ -19,8 +18,4 @@ export async function enterOwnTab(context: ToolContext, tab?: string, passed: re
 
 export function passOwnPage(context: ToolContext, site: string): Promise<void> {
   return passSite(context, site, `the page of ${site} that is open in its own browser`);
-}
-
-export function useOf({ conversationId, taskId, runId }: ToolContext): BrowserUse {
-  return { conversationId, taskId, runId };
 }

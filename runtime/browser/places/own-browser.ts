@@ -1,6 +1,7 @@
 import { hostOfPage } from '../../../common/browser/agent-view.ts';
 import { findLines } from '../../../common/browser/find-lines.ts';
 import { retold, type ToldText, told, toldLines } from '../../../common/browser/told-text.ts';
+import { webSteps } from '../../../common/browser/web-steps.ts';
 import { errorText, OstrelError } from '../../../common/errors.ts';
 import { surfaceName } from '../../../common/pointer/surface.ts';
 import { firstChars, firstLine } from '../../../common/text/cut-text.ts';
@@ -10,17 +11,17 @@ import { approveReceiver } from '../../security/secrets/tools/approve-receiver.t
 import { maskText } from '../../tools/pipeline/masking.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { commitCheck } from '../act/commit-check.ts';
-import { type ToolStep, toBrowserStep } from '../act/step-fields.ts';
+import { type ToolStep, targetOf, toBrowserStep } from '../act/step-fields.ts';
 import { isSiteOpen } from '../person/pass-site.ts';
 import { noteSeen } from '../reading/as-read.ts';
 import { toldAddress } from '../reading/page-look.ts';
 import type { BatchResult, BrowserUse, PageState } from '../reading/page-state.ts';
 import { readFieldFor } from '../reading/read-field-value.ts';
 import { holdsSecret } from '../reading/secret-fields.ts';
-import { type BrowserId, browserOfTurn, isApart } from '../sessions/whose-browser.ts';
+import { type BrowserId, browserOfTurn, isApart, useOf } from '../sessions/whose-browser.ts';
 import { waitForPage } from '../waits/wait-for-page.ts';
 import type { BrowserPlace, LogWish, StepsCall, Wish } from './browser-place.ts';
-import { enterOwnTab, passOwnPage, useOf } from './enter-own-tab.ts';
+import { enterOwnTab, passOwnPage } from './enter-own-tab.ts';
 
 /** A search reads further than an agent is shown. */
 const searchedChars = 500_000;
@@ -144,6 +145,9 @@ export class OwnBrowser implements BrowserPlace {
   async steps({ steps, yes, ...call }: StepsCall) {
     const context = { ...this.context, yes };
     const { services, signal } = context;
+    const [first] = steps;
+    const isBlind = first && webSteps[first.action].by === 'keys' && !targetOf(first);
+    if (isBlind && call.tab === undefined) this.#browsers.checkTabInHand(this.#id, this.#use);
     const { tab } = await enterOwnTab(this.context, call.tab);
     const ran = await this.#browsers.batch(this.#id, {
       ...call,

@@ -8,7 +8,7 @@ import { tryParseJson } from '../../../common/json.ts';
 import { oneLine } from '../../../common/text/cut-text.ts';
 import { answerWithin } from '../../../common/time/answer-within.ts';
 import type { BrowserSession } from '../sessions/browser-session.ts';
-import { type BrowserSessions, openPages } from '../sessions/browser-sessions.ts';
+import { type BrowserSessions, isInOtherHands, openPages, takeInHand } from '../sessions/browser-sessions.ts';
 import { actionError } from '../steps/action-error.ts';
 import { noteRead } from './as-read.ts';
 import { pathOf } from './frame-path.ts';
@@ -48,23 +48,22 @@ export class PageReader {
     return isHumanCheckPage(state) ? { ...state, humanCheck: true } : state;
   }
 
-  mark(session: BrowserSession, page: Page): PageMark {
+  mark(session: BrowserSession, page: Page, part?: string): PageMark {
     const { texts, looks, context } = session;
     const url = toldAddress(page, session.viewOf(page));
-    return { url, text: texts.get(page), look: looks.get(page), pages: new Set(context.pages()) };
+    return { url, text: texts.get(page), look: looks.get(page), pages: new Set(context.pages()), part };
   }
 
   /** The page after the steps, or the tab that they opened. */
   async review(session: BrowserSession, before: Page, mark: PageMark, full?: boolean): Promise<PageReview> {
     await this.settle(session, before);
-    const open = openPages(session);
-    const page = open.findLast((one) => !mark.pages.has(one)) ?? (before.isClosed() ? open.at(-1) : before);
+    const page = (await openedSince(session, before, mark)) ?? (before.isClosed() ? openPages(session).at(-1) : before);
     if (!page) {
       this.sessions.changed(session.browserId);
       throw new OstrelError('not_found', 'The tab closed after the action. Open a page again with browser.open.');
     }
     const tab = this.sessions.idOf(session, page);
-    session.active = page;
+    takeInHand(session, page, mark.part);
     this.sessions.changed(session.browserId);
     const isOther = page !== before;
     if (isOther) await this.settle(session, page);
@@ -101,6 +100,18 @@ export class PageReader {
     });
     return { ...state, changed: isOther || urlChanged || snapshot !== mark.text, urlChanged, changes, ...newTab };
   }
+}
+
+/** The newest tab that the steps opened. Another part of the agent may have opened some, too. */
+async function openedSince(
+  session: BrowserSession,
+  before: Page,
+  { pages, part }: PageMark,
+): Promise<Page | undefined> {
+  const opened = openPages(session).filter((page) => !pages.has(page));
+  const openers = await Promise.all(opened.map((page) => page.opener()));
+  const isOthers = (page: Page | null | undefined) => Boolean(page && isInOtherHands(session, page, part));
+  return opened.findLast((page, at) => !isOthers(page) && (openers[at] === before || !isOthers(openers[at])));
 }
 
 /** The page as an outline of roles, names, values and refs. */

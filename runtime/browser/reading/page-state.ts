@@ -10,6 +10,8 @@ export interface BrowserUse {
   taskId?: string;
   /** The turn, for whose people the agent goes on later. */
   runId?: string;
+  /** Of an agent that has split its work: each part has a tab of its own in the browser that they share. */
+  part?: string;
 }
 
 export interface PageState extends PageLook {
@@ -45,4 +47,6 @@ export interface PageMark {
   text?: ToldText;
   look?: PageLook;
   pages: ReadonlySet<Page>;
+  /** Whose steps it is kept for. */
+  part?: string;
 }

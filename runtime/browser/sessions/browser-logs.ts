@@ -28,12 +28,16 @@ interface NetworkEntry {
   status?: number;
   ms?: number;
   failure?: string;
+  /** When all of the answer was there, or none would come. */
+  endedAt?: number;
 }
 
 const mostMessages = 200;
 const mostRequests = 300;
 const longestText = 16_384;
 const recentMs = 3000;
+/** What goes on for longer is a live feed. */
+const longestAnswerMs = 10_000;
 /** What a page shows to its reader once it is there. */
 const answers = ['document', 'xhr', 'fetch'];
 const longestBody = 8000;
@@ -81,10 +85,15 @@ export class BrowserLogs {
       Object.assign(entry, { status: response.status(), ms: this.now() - entry.at });
       if (this.#network.includes(entry)) this.#responses.set(entry.id, response);
     });
+    page.on('requestfinished', (request) => {
+      const entry = this.#entries.get(request);
+      if (entry) entry.endedAt = this.now();
+    });
     page.on('requestfailed', (request) => {
       const entry = this.#entries.get(request);
-      if (entry)
-        Object.assign(entry, { failure: capped(request.failure()?.errorText || 'failed'), ms: this.now() - entry.at });
+      const endedAt = this.now();
+      const failure = capped(request.failure()?.errorText || 'failed');
+      if (entry) Object.assign(entry, { failure, endedAt, ms: endedAt - entry.at });
     });
   }
 
@@ -92,6 +101,15 @@ export class BrowserLogs {
   get isWaiting(): boolean {
     const recently = this.now() - recentMs;
     return this.#network.some(({ type, at, ms }) => ms === undefined && at >= recently && answers.includes(type));
+  }
+
+  /** For how long the page has neither asked for anything nor waited for an answer. */
+  get quietMs(): number {
+    const now = this.now();
+    const isOpen = ({ type, at, endedAt }: NetworkEntry) =>
+      endedAt === undefined && type !== 'eventsource' && at >= now - longestAnswerMs;
+    if (this.#network.some(isOpen)) return 0;
+    return now - Math.max(0, ...this.#network.map(({ at, endedAt = at }) => endedAt));
   }
 
   consoleLines(

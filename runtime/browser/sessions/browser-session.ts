@@ -13,8 +13,10 @@ export interface BrowserSession {
   context: BrowserContext;
   tabIds: WeakMap<Page, string>;
   nextTab: number;
-  /** The page the agent works in; it may be closed. */
+  /** The page that was used last, which people see; it may be closed. */
   active?: Page;
+  /** The page in which each part of the agent works, by the part; the agent itself goes without a name. */
+  hands: Map<string, Page>;
   /** What the agent last put before a person, such as an order that only they may send. They may come hours later. */
   leftForPerson?: Page;
   /** Workspace paths of the newest downloads, oldest first. */

@@ -33,6 +33,7 @@ const keptDownloads = 20;
 const loadMs = 45_000;
 const closeMs = 3000;
 const mostLost = 100;
+const mostHands = 100;
 const blank = 'about:blank';
 
 export interface SessionOptions {
@@ -175,19 +176,19 @@ export class BrowserSessions {
     throw new OstrelError('not_found', `No open tab ${tab}. List tabs with browser.tabs.`);
   }
 
-  /** Without a tab, the page that the agent works in. */
-  current(session: BrowserSession, tab?: string): Page {
+  /** Without a tab, the one that this part of the agent read or used last. */
+  current(session: BrowserSession, tab?: string, part?: string): Page {
     const wanted = openPages(session).find((open) => tab !== undefined && this.idOf(session, open) === tab);
-    const page = tab === undefined ? activePage(session) : wanted;
+    const page = tab === undefined ? pageInHand(session, part) : wanted;
     const lost = this.#lost.get(session.browserId);
     if (lost && (page?.url() ?? blank) === blank) {
       const text = `My browser was closed since I last used it, and its tabs with it. I was at ${lost}: browser.open opens a page again.`;
       throw new OstrelError('not_found', text);
     }
-    if (tab !== undefined) return this.page(session, tab);
-    if (!page) throw new OstrelError('not_found', 'No page is open. Open one with browser.open.');
-    session.active = page;
-    return page;
+    const found = tab === undefined ? page : this.page(session, tab);
+    if (!found) throw new OstrelError('not_found', 'No page is open. Open one with browser.open.');
+    takeInHand(session, found, part);
+    return found;
   }
 
   /** Opens an address in the tab, or in a new one in its place when its page does not let go. */
@@ -255,7 +256,7 @@ export class BrowserSessions {
       steer: (page) => {
         session.texts.delete(page);
         session.looks.delete(page);
-        session.active = page;
+        takeInHand(session, page);
         this.touch(session);
       },
       turnTo: (page) => this.turnTo(session, page),
@@ -475,6 +476,7 @@ function newSession(browserId: string, context: BrowserContext, { personHas, rul
     passes: new SitePasses(),
     personSteps: 0,
     arriving: new ArrivingTabs(),
+    hands: new Map(),
     shown: false,
   };
   return session;
@@ -497,6 +499,24 @@ export function openPages({ context }: BrowserSession): Page[] {
 export function activePage(session: BrowserSession): Page | undefined {
   const pages = openPages(session);
   return pages.find((page) => page === session.active) ?? pages.at(-1);
+}
+
+/** Until this part of the agent has a page, it sees what was used last. */
+export function pageInHand(session: BrowserSession, part = ''): Page | undefined {
+  const page = session.hands.get(part);
+  return page && !page.isClosed() ? page : activePage(session);
+}
+
+export function takeInHand(session: BrowserSession, page: Page, part = ''): void {
+  session.active = page;
+  session.hands.delete(part);
+  session.hands.set(part, page);
+  keepNewest(session.hands, mostHands);
+}
+
+/** Another part of the agent works there. */
+export function isInOtherHands({ hands }: BrowserSession, page: Page, part = ''): boolean {
+  return [...hands].some(([other, held]) => other !== part && held === page);
 }
 
 /** The agent was let through to this site. */

@@ -2,7 +2,9 @@
 // people opened.
 import { colleagueThread } from '../../../common/threads.ts';
 import type { Services } from '../../services.ts';
+import type { ToolContext } from '../../tools/tool-context.ts';
 import { colleaguesBehind } from '../../visibility/colleague-turn.ts';
+import type { BrowserUse } from '../reading/page-state.ts';
 
 declare const made: unique symbol;
 
@@ -18,6 +20,10 @@ export function browserOfTurn(
 ): BrowserId {
   const people = colleaguesBehind(services, runId);
   return (people.length > 0 ? `${agent.id} ${colleagueThread(people)}` : agent.id) as BrowserId;
+}
+
+export function useOf({ conversationId, taskId, runId, split }: ToolContext): BrowserUse {
+  return { conversationId, taskId, runId, part: split?.splitId };
 }
 
 export function isApart(browserId: string): boolean {

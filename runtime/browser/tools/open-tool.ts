@@ -20,7 +20,7 @@ import { needsOfOwnersPage } from '../person/check-tab-rights.ts';
 import { openInChrome } from '../person/open-in-chrome.ts';
 import { wheres } from '../places/browser-place.ts';
 import { readLink } from '../reading/read-element.ts';
-import { browserOfTurn } from '../sessions/whose-browser.ts';
+import { browserOfTurn, useOf } from '../sessions/whose-browser.ts';
 import { checkPageUrl } from '../steps/page-url.ts';
 import { closedPaneNote } from './closed-pane.ts';
 import { needsOfShowing } from './show-to-others.ts';
@@ -112,7 +112,7 @@ async function approveAddress(context: ToolContext, address: string): Promise<vo
   const { services } = context;
   const url = tryParseUrl(address)?.href;
   if (!url || !commitChecksOn(context)) return;
-  const page = services.browsers.openPage(browserOfTurn(services, context));
+  const page = services.browsers.openPage(browserOfTurn(services, context), useOf(context));
   const find = async (): Promise<StepFacts | undefined> =>
     payingLinkTo(services.security, url) ?? (page && (await linkOn(page, url)));
   const link = await find();

@@ -13,8 +13,8 @@ import { defineTool } from '../../tools/define-tool.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { reversibleEffect } from '../../tools/tool-effect.ts';
 import { errorResult, jsonResult } from '../../tools/tool-result.ts';
-import { enterOwnTab, useOf } from '../places/enter-own-tab.ts';
-import { browserOfTurn } from '../sessions/whose-browser.ts';
+import { enterOwnTab } from '../places/enter-own-tab.ts';
+import { browserOfTurn, useOf } from '../sessions/whose-browser.ts';
 import { tabField } from './tool-parts.ts';
 
 const longestSecret = 16_384;

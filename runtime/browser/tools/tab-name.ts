@@ -8,6 +8,8 @@ import { browserOfTurn } from '../sessions/whose-browser.ts';
 export function tabName(context: ToolContext, tab: string): string {
   const { sideTabs, browsers } = context.services;
   const website = keptWebsites(sideTabs.layout() ?? {}).find(({ id }) => id === tab);
-  const url = tryParseUrl(website?.url ?? browsers.lastSeen(browserOfTurn(context.services, context), tab)?.url ?? '');
+  const url = tryParseUrl(
+    website?.url ?? browsers.lastSeen(browserOfTurn(context.services, context), { tab })?.url ?? '',
+  );
   return url ? cutText(`${url.host}${url.pathname}`.replace(/\/$/, ''), 80) : tab;
 }

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { agentBrowsers, ownBrowser, webSites } from '../browser.test-support.ts';
-import { waitForPage } from './wait-for-page.ts';
+import { type PageWait, waitForPage } from './wait-for-page.ts';
 
 const agent = ownBrowser('1.1.5');
 
@@ -27,6 +27,42 @@ test('a wait sees what stands on buttons and in frames', async () => {
   await manager.open(agent, { url: at('1') });
   const wait = { condition: { text: 'go on' }, timeoutMs: 10_000, signal: new AbortController().signal };
   expect(await waitForPage(manager, agent, wait)).toMatchObject({ met: true });
+}, 60_000);
+
+test('a text in a frame of another site is there, and not gone', async () => {
+  const { at } = await webSites((path) =>
+    path === '/pay' ? '<p>Payment runs</p>' : `<iframe src="${at('2', '/pay')}"></iframe>`,
+  );
+  const { manager } = agentBrowsers();
+  await manager.open(agent, { url: at('1') });
+  const wait = (condition: PageWait['condition'], timeoutMs: number) =>
+    waitForPage(manager, agent, { condition, timeoutMs, signal: new AbortController().signal });
+  expect(await wait({ text: 'payment runs' }, 10_000)).toMatchObject({ met: true });
+  expect(await wait({ gone: 'payment runs' }, 500)).toMatchObject({ met: false });
+}, 60_000);
+
+test('a page is idle once it has what it asked for, however long it is there', async () => {
+  let answer = (_: string) => {};
+  const { at } = await webSites((path) =>
+    path === '/prices'
+      ? new Promise((resolve) => {
+          answer = resolve;
+        })
+      : `<button onclick="fetch('/prices').then((it) => it.text()).then((it) => document.body.append(it))">Load</button>`,
+  );
+  const { manager } = agentBrowsers();
+  await manager.open(agent, { url: at('1') });
+  const { page } = await manager.tabOf(agent);
+  await page.waitForLoadState('networkidle');
+  const asked = page.waitForRequest(/prices/);
+  await page.click('button');
+  await asked;
+  const wait = (timeoutMs: number) =>
+    waitForPage(manager, agent, { condition: { idle: true }, timeoutMs, signal: new AbortController().signal });
+  expect(await wait(1000)).toMatchObject({ met: false });
+  answer('12 €');
+  const { met, snapshot } = await wait(10_000);
+  expect({ met, snapshot }).toMatchObject({ met: true, snapshot: expect.stringContaining('12 €') });
 }, 60_000);
 
 test('a wait guesses no password from the address that a page puts it into', async () => {

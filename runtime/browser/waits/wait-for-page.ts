@@ -1,11 +1,13 @@
 import { setTimeout as sleep } from 'node:timers/promises';
-import type { Page } from 'playwright-core';
+import type { Frame, Page } from 'playwright-core';
 import { addressMatcher } from '../../../common/browser/address-matcher.ts';
 import { errorText, throwBadRequest } from '../../../common/errors.ts';
 import { pageScript } from '../../../common/in-page/page-script.ts';
 import { shownText } from '../../../common/in-page/shown-text.ts';
-import { stopWaiting, waitForText } from '../../../common/in-page/wait-for-text.ts';
+import { stopWaiting, waitForChange } from '../../../common/in-page/wait-for-change.ts';
+import { answerWithin } from '../../../common/time/answer-within.ts';
 import type { BrowserManager } from '../browser-manager.ts';
+import { pathOf } from '../reading/frame-path.ts';
 import type { BrowserUse, PageReview } from '../reading/page-state.ts';
 import type { BrowserSession } from '../sessions/browser-session.ts';
 import type { BrowserId } from '../sessions/whose-browser.ts';
@@ -32,9 +34,14 @@ export interface PageWait {
 
 const movedOn =
   /execution context was destroyed|navigat|target (page, context or browser has been )?closed|frame was detached/i;
+const quietMs = 500;
+/** What changes in a frame, or without a new element, is found when the page is looked at again. */
+const lookMs = 500;
+const restMs = 100;
+const answerMs = 2000;
 let lastId = 0;
 
-/** Waits in the page itself, and gives what has changed there since. */
+/** Waits until the condition holds, and gives what has changed on the page since. */
 export async function waitForPage(
   browsers: BrowserManager,
   browserId: BrowserId,
@@ -47,25 +54,31 @@ export async function waitForPage(
   const isMeant = url ? addressMatcher(url) : undefined;
   const { session, page } = await browsers.tabOf(browserId, tab, use);
   const matches = isMeant && ((address: string) => isMeant(session.hidden.redact(address, address)));
-  const mark = browsers.reader.mark(session, page);
+  const mark = browsers.reader.mark(session, page, use?.part);
   const timeout = Math.max(100, timeoutMs);
-  const stopped = new Promise<false>((resolve) =>
-    signal.addEventListener('abort', () => resolve(false), { once: true }),
-  );
+  const until = performance.now() + timeout;
+  const msLeft = () => until - performance.now();
 
   const wait = async (): Promise<boolean> => {
     if (matches) {
+      const stopped = new Promise<false>((resolve) =>
+        signal.addEventListener('abort', () => resolve(false), { once: true }),
+      );
       const moved = page.waitForURL(({ href }) => matches(href), { timeout, waitUntil: 'commit' });
       return matches(page.url()) || (await Promise.race([succeeds(moved), stopped]));
     }
-    if (idle) return Promise.race([succeeds(page.waitForLoadState('networkidle', { timeout })), stopped]);
-    const isHidden = () => hidesText(browsers, session, page, text || gone);
-    if (gone && (await isHidden())) return true;
-    const until = performance.now() + timeout;
-    const isMet = await waitInPage(page, { text, gone }, timeout, signal);
-    if (!isMet || !text || !(await isHidden())) return isMet;
-    await Promise.race([sleep(until - performance.now()), stopped]);
-    return false;
+    if (change) return changes(page, { ms: timeout, attributes: false }, signal);
+    // What the agent did right before may only be about to ask for something.
+    if (idle) await sleep(Math.min(quietMs, msLeft()));
+    const holds = idle
+      ? () => (session.logs.get(page)?.quietMs ?? 0) >= quietMs
+      : async () => (await showsText(browsers, session, page, text || gone)) === Boolean(text);
+    while (!(await holds())) {
+      if (signal.aborted || msLeft() <= restMs) return false;
+      await sleep(restMs);
+      if (!idle) await changes(page, { ms: Math.min(lookMs, msLeft()), attributes: true }, signal);
+    }
+    return true;
   };
   const met = await wait();
   // Nobody hears of it any more, so what changed stays news for the agent's next look.
@@ -73,45 +86,44 @@ export async function waitForPage(
   return { ...(await browsers.reader.review(session, page, mark, full)), met };
 }
 
-/** Whether the page shows the text only in what is hidden from the agent, who could guess it letter by letter. */
-async function hidesText(
+/**
+ * Whether the page, or a frame in it, shows the text to the agent; nothing while the page can't be read. What is hidden from
+ * the agent counts as not there, or it could guess that letter by letter.
+ */
+async function showsText(
   browsers: BrowserManager,
   session: BrowserSession,
   page: Page,
   text: string,
-): Promise<boolean> {
-  const wanted = text.toLowerCase();
-  if (!wanted) return false;
+): Promise<boolean | undefined> {
+  const view = session.viewOf(page);
+  const shown = pageScript((textOf: typeof shownText) => textOf(document), shownText);
+  const shows = async (frame: Frame) => {
+    const wasOpen = view.isOpen(pathOf(frame));
+    const read = await answerWithin(answerMs, frame.evaluate<string>(shown)).catch(() => undefined);
+    if (read === undefined) return undefined;
+    return wasOpen && view.text(read, pathOf(frame)).toLowerCase().includes(text.toLowerCase());
+  };
+  const look = async () => {
+    const [inPage, ...inFrames] = await Promise.all(page.frames().map(shows));
+    return inFrames.includes(true) || inPage;
+  };
+  const found = await look();
+  if (!found) return found;
   await browsers.refreshHidden(session, page);
-  const read = pageScript((textOf: typeof shownText) => textOf(document), shownText);
-  const shown = await page.evaluate<string>(read).catch(() => '');
-  const isIn = (whole: string) => whole.toLowerCase().includes(wanted);
-  return isIn(shown) && !isIn(session.hidden.redact(shown, page.url()));
+  return look();
 }
 
-/** A page that moves on takes the wait with it: that is a change, and a text is looked for again in the next one. */
-async function waitInPage(
-  page: Page,
-  wanted: { text: string; gone: string },
-  timeoutMs: number,
-  signal: AbortSignal,
-): Promise<boolean> {
+/** Whether anything changed in time. A page that moves on takes the wait with it, and that is a change. */
+async function changes(page: Page, wish: { ms: number; attributes: boolean }, signal: AbortSignal): Promise<boolean> {
   const id = ++lastId;
   const stop = () => void page.evaluate(pageScript(stopWaiting, id)).catch(() => {});
   signal.addEventListener('abort', stop, { once: true });
-  const deadline = performance.now() + timeoutMs;
   try {
-    for (;;) {
-      const ms = Math.round(deadline - performance.now());
-      if (ms <= 0 || signal.aborted) return false;
-      try {
-        return await page.evaluate<boolean>(pageScript(waitForText, { ...wanted, ms, id }, shownText));
-      } catch (error) {
-        if (!movedOn.test(errorText(error)) || page.isClosed()) throw actionError(error);
-        if (!wanted.text && !wanted.gone) return true;
-        await page.waitForLoadState('domcontentloaded', { timeout: ms }).catch(() => {});
-      }
-    }
+    return await page.evaluate<boolean>(pageScript(waitForChange, { ...wish, id }));
+  } catch (error) {
+    if (!movedOn.test(errorText(error)) || page.isClosed()) throw actionError(error);
+    return true;
   } finally {
     signal.removeEventListener('abort', stop);
   }

@@ -145,16 +145,19 @@ test('a new password goes into the same account, also when that is added again',
   expect([calendarSources.list('human').length, secrets.list().length, titles()]).toEqual([1, 1, ['R&D']]);
 });
 
-test('a server that is down takes no new password, and is not called a missing one', async () => {
-  const { services, play, account } = await connected();
-  const { calendarSources, secrets } = services;
-  const { id } = await calendarSources.addCaldav(account, 'human');
-  play.fault = (response) => response.writeHead(503).end();
-  const down = 'The calendar server answered with HTTP 503.';
-  await expect(calendarSources.changePassword(id, 'typo')).rejects.toThrow(down);
-  await expect(calendarSources.addCaldav({ ...account, user: 'ann' }, 'human')).rejects.toThrow(down);
-  expect(await secrets.use(secrets.list()[0]?.id ?? '', 'system', '127.0.0.1')).toBe('pass');
-});
+test.each([503, 429])(
+  'a server that only answers %i takes no new password, and is not called a missing one',
+  async (status) => {
+    const { services, play, account } = await connected();
+    const { calendarSources, secrets } = services;
+    const { id } = await calendarSources.addCaldav(account, 'human');
+    play.fault = (response) => response.writeHead(status).end();
+    const down = `The calendar server answered with HTTP ${status}.`;
+    await expect(calendarSources.changePassword(id, 'typo')).rejects.toThrow(down);
+    await expect(calendarSources.addCaldav({ ...account, user: 'ann' }, 'human')).rejects.toThrow(down);
+    expect(await secrets.use(secrets.list()[0]?.id ?? '', 'system', '127.0.0.1')).toBe('pass');
+  },
+);
 
 test.each([
   ['1, 2, calendar-access, calendar-auto-schedule', true],

@@ -154,10 +154,10 @@ export async function listCalendars(client: CalDavClient, home: URL): Promise<Da
 
 async function find(client: CalDavClient, url: string, depth: '0' | '1', body: string): Promise<Found | undefined> {
   const answer = await client.send('PROPFIND', url, { depth, body });
-  // A server that is down says nothing of the account, not even that there is none.
-  if (answer.status === 401 || answer.status === 403 || answer.status >= 500)
-    throw davError(answer.status, 'The account');
-  return answer.status === 207 ? { url: answer.url, responses: await readMultistatus(answer.text) } : undefined;
+  const { status } = answer;
+  // One that is down, or takes no more tries, says nothing of the account, not even that there is none.
+  if (status === 401 || status === 403 || status === 429 || status >= 500) throw davError(status, 'The account');
+  return status === 207 ? { url: answer.url, responses: await readMultistatus(answer.text) } : undefined;
 }
 
 function hrefOf({ url, responses }: Found, property: string): URL | undefined {

@@ -206,7 +206,7 @@ export class CallHub {
   /** The agent asks to come in, and learns what comes of that. */
   knock(call: LiveCall, agentId: string, knock: Knock): void {
     call.knocks.set(agentId, knock);
-    const { why } = knock;
+    const why = knock.isOverheard ? '' : knock.why;
     if (!this.#applyRole(call, { agentId, role: 'knocking', by: `agent:${agentId}`, why })) return;
     this.#rolesChanged(call);
     this.#askIn(call, agentId);

@@ -33,12 +33,13 @@ test('nobody hangs up on a person who listens, but on agents who talk to an empt
   watch();
   agent.speaks = true;
   await timers.pass(20 * minuteMs);
-  expect(told).toEqual([]);
   agent.speaks = false;
+  await timers.pass(4 * minuteMs);
+  expect(told).toEqual([]);
   await timers.pass(minuteMs);
   expect(told).toEqual(['Still there? I hang up in a minute.']);
   agent.speaks = true;
-  await timers.pass(8 * minuteMs);
+  await timers.pass(4 * minuteMs);
   expect(told).toHaveLength(1);
   await timers.pass(minuteMs);
   expect(told).toHaveLength(2);

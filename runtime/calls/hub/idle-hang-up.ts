@@ -1,10 +1,9 @@
 import { clamp } from '../../../common/clamp.ts';
-import { minuteMs, secondMs } from '../../../common/time/durations.ts';
+import { minuteMs } from '../../../common/time/durations.ts';
 import type { Timers } from '../../../common/time/timers.ts';
 
 const idleMs = 5 * minuteMs;
 const paidMs = 60 * minuteMs;
-const pauseMs = 5 * secondMs;
 /** So long the person may listen to agents without a word. */
 const listensMs = 30 * minuteMs;
 
@@ -31,19 +30,19 @@ export class IdleHangUp {
     const { timers } = this;
     let idle: unknown;
     let heardAt = 0;
-    const inPause = (ms: number, then: () => void) => {
-      const look = () => {
+    const inSilence = (ms: number, then: () => void) => {
+      idle = timers.set(() => {
         const listens = isSpeaking() && Math.abs(this.now() - heardAt) < listensMs;
-        if (listens) idle = timers.set(look, pauseMs);
+        // Whoever has listened for so long has as long to answer, and is not asked at the first breath.
+        if (listens) inSilence(ms, then);
         else then();
-      };
-      idle = timers.set(look, ms);
+      }, ms);
     };
     const heard = () => {
       timers.clear(idle);
       heardAt = this.now();
-      inPause(idleMs, () => {
-        inPause(minuteMs, () => finish('Nobody spoke for 6 minutes – the call ended.'));
+      inSilence(idleMs, () => {
+        inSilence(minuteMs, () => finish('Nobody spoke for 6 minutes – the call ended.'));
         say('Still there? I hang up in a minute.');
       });
     };

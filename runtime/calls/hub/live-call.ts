@@ -34,6 +34,8 @@ export type RecordChange = (record: CallRecord) => CallRecord;
 export interface Knock {
   why: string;
   whose: WhoseWords;
+  /** By people who are not to learn what for. */
+  isOverheard?: boolean;
 }
 
 /** A call that this PC holds: its record, its state for all to see, what was said in it, and its voices. */

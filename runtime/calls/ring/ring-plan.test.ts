@@ -20,14 +20,14 @@ test.each<[string, Case, string]>([
   ['by day, those at hand', {}, "Desk sound, Dana's phone sound; Laptop: rings only if they use it now"],
   ['nobody at hand: every PC', { targets: [{ ...pc, inUse: false }, laptop] }, 'Desk sound, Laptop sound; '],
   [
-    'nobody at hand but a phone that hears nothing: every PC',
+    'nobody at hand but a phone that may not hear it: every PC, too',
     {
       targets: [
         { ...pc, inUse: false },
-        { ...phone, isDeaf: true },
+        { ...phone, mayMiss: true },
       ],
     },
-    "Desk sound; Dana's phone: Tamsel is closed there, and may show no notifications",
+    "Desk sound, Dana's phone sound; Dana's phone: rings only if Tamsel is open there",
   ],
   [
     'by night, in silence',

@@ -73,16 +73,13 @@ export function ringPlan(asked: Asked, { night, settings, targets, busyIn, ringi
 
   const { chosen, skipped } = choose(asked.devices, targets);
   const wish: RingWish = { alert: asked.alert, urgent: asked.urgent === true, night };
-  const devices = chosen.flatMap(({ device, name, kind, isDeaf }) => {
-    if (isDeaf) {
-      skipped.push({ device, name, why: whyDeaf });
-      return [];
-    }
+  const devices = chosen.flatMap(({ device, name, kind, mayMiss }) => {
     const alert = ringAlert(wish, { kind, id: device }, settings);
     if (!alert) skipped.push({ device, name, why: 'set to never ring' });
     else if (alert !== asked.alert) {
       skipped.push({ device, name, why: night ? 'night: display only' : 'its setting: display only' });
     }
+    if (alert && mayMiss) skipped.push({ device, name, why: 'rings only if Tamsel is open there' });
     return alert ? [{ device, name, alert }] : [];
   });
   if (devices.length > 0) return { outcome: 'ring', devices, skipped };
@@ -90,10 +87,8 @@ export function ringPlan(asked: Asked, { night, settings, targets, busyIn, ringi
   return { outcome: 'refused', devices, skipped, why };
 }
 
-const whyDeaf = 'Tamsel is closed there, and may show no notifications';
-
-function whyUnused({ device, name, isDeaf, self }: RingTarget): RingPlan['skipped'][number] {
-  return { device, name, why: isDeaf ? whyDeaf : self ? 'not in use now' : 'rings only if they use it now' };
+function whyUnused({ device, name, self }: RingTarget): RingPlan['skipped'][number] {
+  return { device, name, why: self ? 'not in use now' : 'rings only if they use it now' };
 }
 
 function choose(
@@ -104,8 +99,11 @@ function choose(
     const { found, skipped } = matchDevices(devices, targets);
     return { chosen: found, skipped: skipped.map(({ name, why }) => ({ device: name, name, why })) };
   }
-  const atHand = targets.filter(({ kind, inUse, isDeaf }) => (kind === 'phone' && !isDeaf) || inUse);
-  if (atHand.length === 0) return { chosen: targets, skipped: [] };
-  const unused = targets.filter((target) => !atHand.includes(target));
-  return { chosen: atHand, skipped: unused.map(whyUnused) };
+  const isHeard = targets.some(({ kind, inUse, mayMiss }) => inUse || (kind === 'phone' && !mayMiss));
+  if (!isHeard) return { chosen: targets, skipped: [] };
+  const isUnused = ({ kind, inUse }: RingTarget) => kind === 'pc' && !inUse;
+  return {
+    chosen: targets.filter((target) => !isUnused(target)),
+    skipped: targets.filter(isUnused).map(whyUnused),
+  };
 }

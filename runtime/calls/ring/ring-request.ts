@@ -3,6 +3,7 @@ import { callRecordOf } from '../../../common/chats/call-lines.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { humanId } from '../../../common/ids.ts';
 import type { RingAlert } from '../../../common/records/call.ts';
+import type { Member } from '../../../common/records/conversation.ts';
 import { isInOwnWords } from '../../../common/records/message.ts';
 import { hourMs, minuteMs } from '../../../common/time/durations.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
@@ -84,13 +85,18 @@ export async function ringPerson(services: Services, wanted: RingWanted): Promis
     const reason = whyNotInCall(services, busyIn.state.conversationId, agentId, { by, purpose: 'knocking' });
     if (reason) return result('refused', 'They are in a private call right now. I write in the chat instead.', '');
     for (const id of colleaguesIn(whose)) busyIn.toldFor.add(id);
-    live.hub.knock(busyIn, agentId, { why, whose });
-    return result('knocked');
+    const isOverheard = hasOtherReaders(services, busyIn.state.conversationId, wanted);
+    live.hub.knock(busyIn, agentId, { why, whose, isOverheard });
+    return isOverheard
+      ? result('knocked', `${plan.why} Others hear that call: they learn my name, not why.`)
+      : result('knocked');
   }
   if (plan.outcome === 'join-ring' && situation.ringing) {
     const { callId, conversationId: chatId } = situation.ringing;
-    if (whyNotInCall(services, chatId, agentId, { by })) {
-      const note = 'Another agent is ringing them for a chat I am not in; my own ring starts when that one ends.';
+    const isOverheard = hasOtherReaders(services, chatId, wanted);
+    if (isOverheard || whyNotInCall(services, chatId, agentId, { by })) {
+      const where = isOverheard ? 'that others read, too' : 'I am not in';
+      const note = `Another agent is ringing them for a chat ${where}; my own ring starts when that one ends.`;
       keepWaiting(services, wanted);
       return result('queued', note, callId);
     }
@@ -104,6 +110,16 @@ export async function ringPerson(services: Services, wanted: RingWanted): Promis
   const ids = plan.devices.map(({ device }) => device);
   const { callId, until } = await rings.ring({ ...wanted, devices: ids, everyPhone: devices === 'auto' });
   return { ...result('ringing', '', callId), until };
+}
+
+/** What the agent rings for would be read there by people who do not read its own chat. */
+function hasOtherReaders(
+  { chats, pcs }: Pick<Services, 'chats' | 'pcs'>,
+  chatId: string,
+  { conversationId, person = pcs.person() }: RingWanted,
+): boolean {
+  const isOther = ({ kind, memberId }: Member) => kind !== 'agent' && memberId !== person;
+  return chats.members(chatId).some((member) => isOther(member) && !chats.isMember(conversationId, member.memberId));
 }
 
 /** The ring of now is over: rings for those that waited, and tells an agent that may not ring after all. */

@@ -20,8 +20,8 @@ export interface RingTarget {
   self?: true;
   /** Of another PC, nobody here knows. */
   inUse: boolean;
-  /** A phone on which Tamsel is closed, and that takes no notifications of it. */
-  isDeaf?: true;
+  /** A phone that takes no notifications and is not linked with this PC: it rings only if it is with another one. */
+  mayMiss?: true;
 }
 
 /** Somebody sits at this PC now. */
@@ -53,7 +53,7 @@ export async function ringTargets(services: Services, person = services.pcs.pers
       kind: kind === 'pc' ? 'pc' : 'phone',
       self: self || undefined,
       inUse: self ? isUsed : wasSeen,
-      isDeaf: (kind !== 'pc' && !wasSeen && !isTold(id)) || undefined,
+      mayMiss: (kind !== 'pc' && !wasSeen && !isTold(id)) || undefined,
     });
   });
   if (!isHere || targets.some(({ self }) => self)) return targets;

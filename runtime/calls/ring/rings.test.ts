@@ -119,6 +119,18 @@ test('who rings along says what for: while it rings, once somebody answers, and 
   ]);
 });
 
+test('what an agent has to say in its own chat is not told where a colleague reads it, too', async () => {
+  const { rings, chat, mara, ben, ann, services } = await ringingCompany();
+  const [own, group] = [chat([ben]), chat([mara, ben])];
+  services.chats.setMembers(group, { add: [ann] }, 'human');
+  await rings.ring({ whose: ownersWords, conversationId: group, agentId: mara, why: 'Lunch' });
+  const ring = (conversationId: string) =>
+    ringPerson(services, { ...asked, whose: ownersWords, agentId: ben, conversationId, why: 'Your blood test' });
+  expect(await ring(own)).toMatchObject({ state: 'queued', note: expect.stringContaining('that others read') });
+  expect(JSON.stringify(services.chats.messages(group))).not.toContain('blood');
+  expect(await ring(group)).toMatchObject({ state: 'joined-ring' });
+});
+
 test('a partner, too, is rung once by two agents, and a third waits', async () => {
   const { rings, chatId, mara, ben, ida, services, timers } = await ringingCompany();
   const { id: ann } = addColleague(services, { name: 'Ann', role: 'ceo' });

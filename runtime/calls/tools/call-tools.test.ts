@@ -87,8 +87,9 @@ test('beside another ring an agent rings along or waits, and in a call it knocks
 
 test('who knocks at a call says what for once it is let in, and else hears that nobody has heard it', async () => {
   const { use, mara, ben, ida, theo, chat, services, takeWakes, talk, calls } = await toolCompany();
-  const callId = talk(chat([mara]));
-  services.chats.setMembers(calls.running()[0]!.conversationId, { add: [ben] }, humanId);
+  const group = chat([mara, ida]);
+  const callId = talk(group);
+  services.chats.setMembers(group, { add: [ben], remove: [ida] }, humanId);
   const { hub } = services.calls.live;
   for (const [agentId, why] of [
     [ben, 'The roof'],
@@ -107,6 +108,21 @@ test('who knocks at a call says what for once it is let in, and else hears that 
   expect(takeWakes(ben)).toEqual([]);
   calls.end(callId);
   expect(takeWakes(ben)).toMatchObject([{ note: expect.stringContaining('about "The roof", and did not') }]);
+});
+
+test('who knocks from its own chat at a call that a colleague hears does not tell them what for', async () => {
+  const { use, mara, ben, ann, chat, services, takeWakes, talk, direct } = await toolCompany();
+  const group = chat([mara, ben]);
+  services.chats.setMembers(group, { add: [ann] }, humanId);
+  const call = services.calls.live.hub.need(talk(group));
+  const say = vi.spyOn(call.speakingOrder, 'say');
+  const args = { to: 'human', why: 'Your blood test' };
+  expect(await use(ben, 'chat.call', args, direct(ben))).toMatchObject({ state: 'knocked' });
+  expect(JSON.stringify([call.state, say.mock.calls])).toContain('Ben knocks');
+  expect(JSON.stringify([call.state, say.mock.calls])).not.toContain('blood');
+  services.calls.live.hub.setRole(call, { agentId: ben, role: 'in', by: 'person' });
+  const note = expect.stringMatching(/Others hear this call, too: .*Your blood test/);
+  await vi.waitFor(() => expect(takeWakes(ben)).toMatchObject([{ note }]));
 });
 
 test('an agent in a call speaks into it, asks others in and steps back', async () => {

@@ -5,19 +5,21 @@ import { chatCoalesceKey } from '../../org/delivery/wake-keys.ts';
 import type { Services } from '../../services.ts';
 import { lastingWords } from '../../visibility/whose-words.ts';
 import type { CallHub } from '../hub/call-hub.ts';
-import { hasLeftChat } from '../words/voice-agent.ts';
 import type { CallToAgents } from './call-to-agents.ts';
 
 /** An agent that knocked learns what came of it, as one that rang does: else it would take what it wanted to say for said. */
 export function answerKnocks(services: Services, hub: CallHub, toAgents: Pick<CallToAgents, 'speakUp'>): void {
   hub.listen({
-    knocked(call, agentId, { why, whose }, { role, by }) {
+    knocked(call, agentId, { why, whose, isOverheard }, { role, by }) {
       // Whom the switchboard lets in, it tells by itself what to say.
       if (role === 'in' && by !== 'gate') {
-        const text = `They let me in, and I say now what I knocked for: ${why}`;
+        const text = isOverheard
+          ? `They let me in. Others hear this call, too: I say only what is for them of what I knocked for, and write the rest in my chat with the person: ${why}`
+          : `They let me in, and I say now what I knocked for: ${why}`;
         toAgents.speakUp(call, agentId, { text, whose });
       }
-      if (role === 'in' || hasLeftChat(services, call.state.conversationId, agentId)) return;
+      const agent = services.agents.get(agentId);
+      if (role === 'in' || !agent || agent.archivedAt !== undefined) return;
       const about = inQuotes(services.secrets.redact(why));
       const note = `I knocked at the person's call about ${about}, and did not get to speak there. I write what I wanted in this chat, or call again later when it still matters.`;
       const wake = () => {

@@ -4,6 +4,7 @@ import { minuteMs } from '../../../common/time/durations.ts';
 import { settled } from '../../../tests/support/test-turns.ts';
 import { callWakeKey } from '../../org/delivery/wake-keys.ts';
 import { wayBackKey } from '../../turns/ways-back.ts';
+import { inTurnFor } from '../../visibility/turn-now.ts';
 import { ownersWords, wordsFor } from '../../visibility/whose-words.ts';
 import { spokenCall } from '../talker/talker.test-support.ts';
 import { workingCall } from './call-work.test-support.ts';
@@ -154,6 +155,18 @@ test('where another PC has stopped an agent, nothing that it would take up again
   expect(services.wakes.waiting([ben])).toEqual([]);
 });
 
+test('what a colleague lets go on is still for whom it was, and is done once', async () => {
+  const { stops, call, ben, ann, services, room } = await workingCall();
+  services.chats.setMembers(room, { add: [ann] }, 'human');
+  const later = { dueAt: services.clock.now() + minuteMs, coalesceKey: wayBackKey('continue', room) };
+  services.wakes.wake({ agentId: ben, reason: 'task', conversationId: room, wokenBy: ownersWords, ...later });
+  await stops.stop(call, 'word', ownersWords).ended;
+  const resume = () => stops.resume(call, 'button', '', { whose: wordsFor([ann]) });
+  expect(await inTurnFor(() => [ann], resume)).toEqual([ben]);
+  const begun = services.wakes.list(ben).filter(({ coalesceKey }) => coalesceKey === later.coalesceKey);
+  expect(begun).toMatchObject([{ dueAt: services.clock.now(), wokenBy: ownersWords }]);
+});
+
 test('what an agent would have taken up again by itself goes on in one turn, once the person lets it', async () => {
   const { stop, stops, call, ben, next, services, attempts } = await triedCall();
   await stop();
@@ -237,6 +250,17 @@ test('a colleague lets nothing go on that is not theirs to stop', async () => {
   const { stops, call, ann } = await stoppedCall();
   expect(stops.resume(call, 'button', '', { whose: wordsFor([ann]), name: 'Ann' })).toEqual([]);
   expect(call.state.stop).toBeDefined();
+});
+
+test('nor what an agent would take up again in a chat that is closed to them', async () => {
+  const { services, stop, stops, call, room, say, next, ann, ben } = await triedCall();
+  services.chats.setMembers(room, { add: [ann] }, 'human');
+  say(room, '@Ben write the offer');
+  await next();
+  await stop();
+  const anns = { whose: wordsFor([ann]), name: 'Ann' };
+  expect(stops.resume(call, 'button', '', anns)).toEqual([]);
+  expect(stops.resume(call, 'button')).toEqual([ben]);
 });
 
 test("what others write in the chat does not end the owner's stop, and is never taken for the owner's word", async () => {

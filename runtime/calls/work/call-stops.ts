@@ -24,6 +24,7 @@ import { stopChatWork } from '../../turns/stop-chat-work.ts';
 import { wasBegun } from '../../turns/ways-back.ts';
 import { colleagueReadsFrom } from '../../visibility/chat-access.ts';
 import { nameHere } from '../../visibility/member-names.ts';
+import { besideTurn } from '../../visibility/turn-now.ts';
 import {
   colleaguesIn,
   joinedWords,
@@ -140,7 +141,8 @@ export class CallStops {
   ): string[] {
     const { services, needs } = this;
     const stop = stoppedNow(call);
-    if (!stop?.work.every(({ conversationId }) => this.#may(whose, conversationId))) return [];
+    const chats = stop?.work.flatMap(({ conversationId, begun = [] }) => [conversationId, ...begun]);
+    if (!stop || !chats?.every((chatId) => this.#may(whose, chatId))) return [];
     const person = name ?? nameHere(services);
     // Before their lanes are free, or a wake from before the stop could start them without the note.
     for (const work of stop.work) {
@@ -330,6 +332,7 @@ function withTurn(
     conversationId: place.conversationId,
     taskId: place.taskId,
     ran: true,
+    begun: known?.begun,
     parts: [...new Set([...(known?.parts ?? []), ...parts])],
     doing: known?.doing || doing,
     // It goes on later, and perhaps on another PC.
@@ -413,8 +416,11 @@ class StopHolds {
       const { agentId } = one;
       const begun = begunIn(this.services, one).map(({ wake }) => wake);
       // What had failed and waits to be tried again goes on with the rest, in one turn: else it would be done twice.
-      for (const wake of [...waitingOrders(this.services, agentId, id), ...begun])
-        wakes.wake({ ...wake, note: undefined, dueAt: undefined });
+      const waiting = [...waitingOrders(this.services, agentId, id), ...begun];
+      // Whoever lets it go on, it is for whom it was.
+      besideTurn(() => {
+        for (const wake of waiting) wakes.wake({ ...wake, note: undefined, dueAt: undefined });
+      });
       dispatcher.release(agentId, key);
     }
     this.#held.delete(id);

@@ -34,7 +34,7 @@ export class BridgeStates {
   refresh(id: string): void {
     const { status, error, final } = this.streams.of(id)?.state ?? { status: 'error', error: 'Not running.' };
     const sendError = this.#sendErrors.get(id);
-    if (status === 'connected' && sendError) this.set(id, 'error', sendError.text, sendError.isRefused);
+    if (status !== 'error' && sendError) this.set(id, 'error', sendError.text, sendError.isRefused);
     else this.set(id, status, error, final);
   }
 

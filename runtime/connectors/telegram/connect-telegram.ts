@@ -3,15 +3,17 @@ import { OstrelError, throwBadRequest, throwUnavailable } from '../../../common/
 import { rejectParam } from '../../../common/fields/params.ts';
 import { newId, systemId } from '../../../common/ids.ts';
 import { type Bridge, type BridgeView, bridgeView } from '../../../common/records/bridge.ts';
+import { secondMs } from '../../../common/time/durations.ts';
+import { waitAtMost } from '../../../common/time/wait-at-most.ts';
 import type { Log } from '../../../machine/log/log.ts';
 import type { SecretVault } from '../../security/secrets/secret-vault.ts';
 import type { TelegramBot, TelegramSender, TelegramUpdate } from './api/read-update.ts';
 import { maxUpdates, type TelegramApi } from './api/telegram-api.ts';
 import { TelegramError } from './api/telegram-error.ts';
-import { sendError } from './send-lines.ts';
 import type { TelegramBridge } from './telegram-bridge.ts';
 import { botIdOf } from './telegram-streams.ts';
 
+const checkWaitMs = 5 * secondMs;
 const nobodyText =
   'Nobody wrote to the bot yet: ask the person to open the bot in Telegram and send it "hi", then call this again.';
 const severalText =
@@ -35,7 +37,6 @@ export async function connectTelegram(telegram: TelegramBridge, given: NewTelegr
 
   const token = await plainToken(secrets, given, api.host);
   const bot = await checkBotToken(api, token, signal, log);
-  const refusal = await refusalOfChat(telegram, token, externalChatId);
   const secretId = given.secretId ?? (await storeBotToken(secrets, token, bot, api.host));
   // A stored bridge of the same bot knows where reading goes on.
   await telegram.resumed;
@@ -52,10 +53,10 @@ export async function connectTelegram(telegram: TelegramBridge, given: NewTelegr
     states.announce(bridge);
   }
   // Where no bot is known any more, this may be another one, which counts its updates anew.
-  telegram.track(id, token);
-  if (refusal) states.sent(id, refusal);
+  const tried = telegram.track(id, token);
   // A renewed token ends the old one, which another secret of the bot's may still hold at the next start.
   store.setSecret(telegram.streams.of(id)?.bridges ?? [], secretId);
+  await waitAtMost(checkWaitMs, tried);
   return bridgeView(telegram.require(id));
 }
 
@@ -86,16 +87,6 @@ async function checkBotToken(api: TelegramApi, token: string, signal: AbortSigna
   });
   if (!bot.isBot) throwBadRequest('This token does not belong to a Telegram bot.', { param: 'botToken' });
   return bot;
-}
-
-/** Known now, it need not be learned by the first line that goes there in vain. Any other failure says nothing of the chat. */
-async function refusalOfChat({ api, signal }: TelegramBridge, token: string, chatId: string) {
-  try {
-    await api.getChat(token, chatId, signal);
-  } catch (error) {
-    if (error instanceof TelegramError && error.kind === 'chat' && !error.migrateTo) return sendError(error);
-  }
-  return undefined;
 }
 
 /** A bot's token: the secret that holds it, or else the token itself. */

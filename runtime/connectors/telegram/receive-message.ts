@@ -43,7 +43,8 @@ export async function receiveMessage(
       const fields = { bridgeId: bridge.id, error: errorText(error) };
       services.log.warn('telegram message could not be added to the chat', fields);
     }
-    telegram.letIn(bridge.id);
+    // Where somebody writes to the bot, it is let in.
+    if (telegram.isHeldUp(bridge.id)) void telegram.sendAgain(bridge.id);
   }
 }
 

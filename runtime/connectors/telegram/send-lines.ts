@@ -213,7 +213,26 @@ export async function deliverPieces(
   return signal.aborted ? 'stopped' : 'sent';
 }
 
-export function sendError({ kind, message }: TelegramError): SendError {
+/**
+ * Whether the bot reaches its chat, and where that is now, before a line goes there in vain. Any other failure says nothing of
+ * the chat.
+ */
+export async function checkChat({ api, store, states, streams, signal }: TelegramBridge, id: string): Promise<void> {
+  const token = streams.of(id)?.token;
+  const chatId = store.get(id)?.externalChatId;
+  if (!token || !chatId) return;
+  try {
+    await api.getChat(token, chatId, signal);
+    if (store.get(id)) states.sent(id);
+  } catch (error) {
+    if (signal.aborted) return;
+    if (!(error instanceof TelegramError)) throw error;
+    if (error.migrateTo) states.move(id, error.migrateTo);
+    else if (error.kind === 'chat' && store.get(id)) states.sent(id, sendError(error));
+  }
+}
+
+function sendError({ kind, message }: TelegramError): SendError {
   const isRefused = kind === 'chat';
   const text = isRefused
     ? 'Telegram refused messages for this chat. Check the chat id and that the bot is a member.'

@@ -255,16 +255,36 @@ test('an agent on any PC knows by the chat that others than the person may read 
   expect(reader()).toBe('human');
 });
 
-test('a chat that the bot does not reach is no connected one, until somebody writes to the bot there', async () => {
-  const { telegram, bridges, chatId } = await telegramCompany();
-  telegram.faults.getChat = [refusal(400, 'Bad Request: chat not found')];
+test('a chat that the bot does not reach is no connected one, until it is let in', async () => {
+  const { services, telegram, bridges, chatId } = await telegramCompany();
+  const notFound = refusal(400, 'Bad Request: chat not found');
+  telegram.faults.getChat = [notFound];
   const given = { conversationId: chatId, externalChatId: `${dana.id}`, botToken: telegram.token };
-  const { id } = await bridges.connectTelegram(given);
-  await expect
-    .poll(() => bridges.require(id))
-    .toMatchObject({ status: 'error', error: expect.stringContaining('Check the chat id') });
+  const { id, ...told } = await bridges.connectTelegram(given);
+  expect(told).toMatchObject({ status: 'error', error: expect.stringContaining('Check the chat id') });
+  await expect.poll(() => bridges.streams.of(id)?.state.status).toBe('connected');
   telegram.writes(dana, '/start');
   await expect.poll(() => bridges.require(id).status).toBe('connected');
+
+  await bridges.stop();
+  telegram.faults.getChat = [notFound];
+  const again = new TelegramBridge(services);
+  onTestFinished(() => again.stop());
+  again.start();
+  await expect.poll(() => again.states.needsPerson(id)).toBe(true);
+  // The bot became a member of the group, of which it hears nothing.
+  await again.tryAgain(id);
+  await expect.poll(() => again.require(id).status).toBe('connected');
+});
+
+test('a group that had moved before it was connected is heard where it is now', async () => {
+  const { telegram, connect, lines } = await telegramCompany();
+  telegram.faults.getChat = [
+    refusal(400, 'group chat was upgraded to a supergroup chat', { migrate_to_chat_id: -10042 }),
+  ];
+  await connect(group.id);
+  telegram.writes(kim, 'Anybody here?', { id: -10042, type: 'supergroup' });
+  await expect.poll(lines).toEqual(['ext:tg:7002:Kim (Telegram): Anybody here?']);
 });
 
 test('a renewed token takes the place of the old one for every chat of the bot, also at the next start', async () => {

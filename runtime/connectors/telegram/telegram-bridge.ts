@@ -16,7 +16,7 @@ import { BridgeStates } from './bridge-states.ts';
 import { connectTelegram, type NewTelegramBridge, plainToken } from './connect-telegram.ts';
 import { OwnerLinkCodes } from './owner-link-codes.ts';
 import { receiveMessage } from './receive-message.ts';
-import { deliverPieces, OutgoingLines, sendUnsent, UnsentLines } from './send-lines.ts';
+import { checkChat, deliverPieces, OutgoingLines, sendUnsent, UnsentLines } from './send-lines.ts';
 import { botIdOf, TelegramStreams } from './telegram-streams.ts';
 
 const noToken = 'The bot token is missing in the vault. Connect again.';
@@ -70,7 +70,7 @@ export class TelegramBridge {
   start(): void {
     if (this.resumed || this.signal.aborted) return;
     const { bus, log, secrets } = this.services;
-    for (const bridgeId of new Set(this.#unsent.list().map((line) => line.bridgeId))) this.#sendUnsent(bridgeId);
+    for (const bridgeId of new Set(this.#unsent.list().map((line) => line.bridgeId))) void this.#sendUnsent(bridgeId);
     this.#unsubscribes = [
       bus.on('message.created', (line) => this.#lines.created(line) && this.#mirror(line)),
       bus.on('message.updated', (line) => this.#lines.updated(line) && this.#mirror(line)),
@@ -152,38 +152,39 @@ export class TelegramBridge {
     return bridgeView(this.require(id));
   }
 
-  /** Lets the bridge work with its bot, which is read from `offset` on unless somebody reads it already. */
-  track(id: string, token: string, offset?: number): void {
+  /**
+   * Lets the bridge work with its bot, which is read from `offset` on unless somebody reads it already. Resolves once it is
+   * known whether Telegram takes what is said there.
+   */
+  track(id: string, token: string, offset?: number): Promise<void> {
     const isSameBot = this.streams.fits(id, token);
     if (!isSameBot) this.streams.leave(id);
     const stream = this.streams.ensure(token, isSameBot ? offset : undefined);
     stream.bridges.add(id);
     if (stream.offset !== undefined) this.store.setCursor([id], String(stream.offset));
     this.states.refresh(id);
-    this.sendAgain(id);
+    return this.sendAgain(id);
   }
 
   /** What Telegram refused may be welcome now. */
-  sendAgain(id: string): void {
-    if (this.#unsent.list(id).length > 0) this.#sendUnsent(id);
+  sendAgain(id: string): Promise<void> {
+    return this.#unsent.list(id).length > 0 ? this.#sendUnsent(id) : this.#enqueue(id, () => checkChat(this, id));
   }
 
-  /** Somebody has written to the bot there, so it reaches that chat. */
-  letIn(id: string): void {
-    if (this.#unsent.list(id).length === 0 && this.states.needsPerson(id)) this.states.sent(id);
-    else this.sendAgain(id);
+  isHeldUp(id: string): boolean {
+    return this.states.needsPerson(id) || this.#unsent.list(id).length > 0;
   }
 
   /** With the bot's token as the vault has it now. */
   async tryAgain(id: string): Promise<void> {
     const bridge = this.require(id);
     const token = await plainToken(this.services.secrets, bridge, this.api.host);
-    if (!this.signal.aborted && this.store.get(id)) this.track(id, token, readFrom(bridge));
+    if (!this.signal.aborted && this.store.get(id)) void this.track(id, token, readFrom(bridge));
   }
 
   /** After what the bridge was given to send before. Different bridges send side by side. */
   send(id: string, pieces: readonly string[]): void {
-    this.#enqueue(id, () => deliverPieces(this, id, () => pieces));
+    void this.#enqueue(id, () => deliverPieces(this, id, () => pieces));
   }
 
   /** A bot's token was deleted, or is another one. */
@@ -199,14 +200,15 @@ export class TelegramBridge {
     }
   }
 
-  #sendUnsent(bridgeId: string): void {
-    this.#enqueue(bridgeId, () => sendUnsent(this, this.#unsent, bridgeId));
+  #sendUnsent(bridgeId: string): Promise<void> {
+    return this.#enqueue(bridgeId, () => sendUnsent(this, this.#unsent, bridgeId));
   }
 
-  #enqueue(id: string, job: () => Promise<unknown>): void {
+  /** Never rejects. */
+  #enqueue(id: string, job: () => Promise<unknown>): Promise<void> {
     const queue = this.#queues.get(id) ?? new SerialQueue();
     this.#queues.set(id, queue);
-    queue
+    return queue
       .run(async () => {
         // What is said right after the start waits until the bots are known.
         await this.resumed;
@@ -222,7 +224,7 @@ export class TelegramBridge {
     const bridges = this.list(line.conversationId).filter(({ kind }) => kind === this.kind);
     for (const { id } of bridges) {
       this.#unsent.put({ bridgeId: id, messageId: line.id, seq: line.seq, from: 0 });
-      this.#sendUnsent(id);
+      void this.#sendUnsent(id);
     }
   }
 
@@ -251,7 +253,7 @@ async function resumeBridges(telegram: TelegramBridge): Promise<void> {
   }
   for (const { id, botId, token } of found) {
     const offset = Math.max(...found.filter((each) => each.botId === botId).map((each) => each.offset));
-    const track = () => telegram.track(id, token, offset < 0 ? undefined : offset);
+    const track = () => void telegram.track(id, token, offset < 0 ? undefined : offset);
     guarded(services.log, 'telegram bridge not resumed', track, { bridgeId: id });
   }
 }

@@ -65,16 +65,16 @@ export class UploadStaging {
     if (chunk.bytes.length > uploadLimits.chunkBytes) throwBadRequest('Upload chunks must be at most 4 MB.');
     const now = this.services.clock.now();
     await this.#dropStale(now);
-    const answered = this.#answered(chunk);
-    if (answered) return answered;
-    const upload = this.#open.get(chunk.uploadId) ?? this.#begin(chunk);
+    const open = this.#open.get(chunk.uploadId);
+    // A first chunk begins an upload, also under an id that a script has used before.
+    if (!open && chunk.index !== 0) return this.#answered(chunk) ?? refuseExpired(chunk.uploadId);
+    const upload = open ?? this.#begin(chunk);
     if (upload.owner !== chunk.owner) throw new OstrelError('forbidden', 'This upload belongs to another device.');
     upload.touchedAt = now;
     return upload.queue.run(() => this.#apply(upload, chunk));
   }
 
-  #begin({ uploadId, index, name, mime, owner }: UploadChunk): Upload {
-    if (index !== 0) refuseExpired(uploadId);
+  #begin({ uploadId, name, mime, owner }: UploadChunk): Upload {
     if (this.#open.size >= maxOpen) {
       throw new OstrelError('rate_limited', 'Too many uploads at once. Try again shortly.', { retryAfterMs: 5000 });
     }

@@ -118,14 +118,14 @@ function isOn({ enabled }: Account): boolean {
   return enabled;
 }
 
-/** One of them is there, and cannot run: whoever reads so should not look for another one. */
+/** One of them is there, and cannot run: whoever reads so should not look for another one. Colleagues in a call read it, too. */
 function whyNotReady(known: readonly Account[]): string | undefined {
   const first = known.find(isOn) ?? known[0];
   if (!first) return undefined;
-  const { label, enabled, auth, state } = first;
-  if (!enabled) return `${label} is switched off in Settings › Models`;
-  if (state !== 'needs_login') return `${label} does not answer now`;
-  return auth === 'cli' ? `sign in to ${label} again in Settings › Models` : `the key of ${label} was refused`;
+  const { enabled, auth, state } = first;
+  if (!enabled) return 'its account is switched off in Settings › Models';
+  if (state !== 'needs_login') return 'its account does not answer now';
+  return auth === 'cli' ? 'sign in to its account again in Settings › Models' : 'its key was refused';
 }
 
 function freeVoice(): VoiceCandidate {

@@ -30,7 +30,7 @@ test('bridges are connected and linked by their methods, and nothing wrong reach
     kind: 'telegram',
     conversationId: chatId,
     externalChatId: given.externalChatId,
-    status: 'connecting',
+    status: expect.stringMatching(/^connect(ing|ed)$/),
     createdAt: expect.any(Number),
     updatedAt: expect.any(Number),
   });

@@ -166,10 +166,7 @@ test('a colleague who comes while they are rung is in the call, and does not rin
 
 test('a phone rings as it may, and not as the PC does', async () => {
   const { services, mara, chatId } = await callingCompany();
-  for (const id of ['dev_phone001', 'dev_tablet01']) {
-    pairPhone(services, id);
-    services.pcs.store.seen(id, 'online', services.clock.now());
-  }
+  for (const id of ['dev_phone001', 'dev_tablet01']) pairPhone(services, id);
   services.settings.update({ calls: { devices: { dev_phone001: 'display' } } });
   await toolsOf(services, mara, { conversationId: chatId })('chat.call', { to: 'human' });
   const ask = async (scope?: CallerScope) => (await callMethod(services, 'calls.live', {}, scope)).calls;

@@ -38,6 +38,13 @@ test('chunks count once, in order and from one device; an idle upload expires', 
   // Its answer was lost.
   expect(await send(id, 2, 'c', true)).toMatchObject(stored);
   expect(await send(id, 2, 'x', true, callers.phone)).toBe(expired);
+  // A script counts its files anew.
+  for (const text of ['d', 'e']) expect(await send(id, 0, text, true)).toMatchObject({ file: { id: sha256Hex(text) } });
+  expect([await send(id, 0, 'f'), await send(id, 1, 'g'), await send(id, 2, 'h', true)]).toMatchObject([
+    { received: 1 },
+    { received: 2 },
+    { file: { id: sha256Hex('fgh') } },
+  ]);
   expect(await callMethod(services, 'files.piece', { id: sha256Hex('abc'), offset: 1 })).toMatchObject({
     data: btoa('bc'),
     size: 3,

@@ -28,7 +28,7 @@ test('an agent works in a website while the person writes in the app, and makes 
   const heard: string[] = [];
   const tab = new SideTabSession('web-1', web, { onPerson: (_, { action }) => void heard.push(action), onPick() {} });
   const open = await OpenTab.enter(tab, { agent: { id: 'ann', name: 'Ann' } }, new AgentMemory());
-  const context = { open, agentId: 'ann', motion: 'glide' as const, group: newStepGroup(), moved() {} };
+  const context = { open, worker: 'ann', motion: 'glide' as const, group: newStepGroup(), moved() {} };
   const refs = new Map([...(await takeSnapshot(open)).snapshot.refs].map(([ref, { name }]) => [name, ref]));
   const run = (action: SideStep['action'], on?: string, more: Partial<SideStep> = {}) =>
     runStep(context, { action, ...(on && { ref: refs.get(on) }), ...more }).then(() => 'done', errorText);

@@ -3,6 +3,7 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { expect, test } from 'vitest';
+import { attempt } from '../../../common/attempt.ts';
 import { Desk } from '../../../desktop/platform/x11/desk.ts';
 import { type SitePage, standInSite } from '../../support/stand-in-site.ts';
 import { playScreen } from './play-screen.ts';
@@ -126,6 +127,24 @@ test('a website fills its place in full screen, which Escape ends, and when it m
   await expect.poll(size).toEqual([600, 400, 100]);
   await inPage(tab, 'moveTo(300, 300), resizeTo(250, 200), new Promise((resolve) => (onresize = resolve))');
   await expect.poll(size).toEqual([600, 400, 100]);
+});
+
+test('a cleared history leaves no address in the browser’s own files', async () => {
+  const screen = await playScreen();
+  const site = await standInSite({ '/clinic': document('<title>Results</title>') });
+  const { tabs, folder } = await playWebsites(screen.display);
+  const tab = tabs.open();
+  await tab.load(`${site.url}/clinic?code=4711`);
+  const kept = () =>
+    ['History', 'History-journal'].some((name) => {
+      const content = attempt(() => readFileSync(join(folder, 'websites', 'Default', name), 'latin1'));
+      return content?.includes('code=4711');
+    });
+  // It writes them now and then.
+  await expect.poll(kept, { timeout: 30_000 }).toBe(true);
+  await tabs.forgetPast();
+  await expect.poll(kept, { timeout: 30_000 }).toBe(false);
+  expect(tab.state.url).toContain('code=4711');
 });
 
 test('each file that a link saves by a new tab belongs to the page with the link, and no tab is left of it', async () => {

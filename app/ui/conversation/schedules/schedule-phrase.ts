@@ -34,7 +34,9 @@ const words: SpecWords<PhraseContext> = {
   maxRuns: (count) => `, ${count} runs in all`,
   except: ({ length }) => length > 0 && `, skipping ${countOf(length, 'date')}`,
   catchUp: 'unsaid',
-  tz: (_, { everyMs }, context) => everyMs === undefined && foreignZone(context),
+  // A bare interval is the same on all clocks.
+  tz: (_, { everyMs, days, window, until }, context) =>
+    (everyMs === undefined || days || window || until !== undefined) && foreignZone(context),
 };
 
 /** "tomorrow at 09:00", "every weekday at 09:00 until Fri 7 Mar" */

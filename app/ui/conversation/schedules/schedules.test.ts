@@ -43,6 +43,7 @@ test.each<[ScheduleSpec, string]>([
   [{ times: ['09:00'], tz }, 'every day at 09:00, Berlin time'],
   [{ at: now, tz }, 'today at 10:20, Berlin time'],
   [{ everyMs: hourMs, tz }, 'every hour'],
+  [{ everyMs: hourMs, window: { from: '09:00', to: '17:00' }, tz }, 'every hour between 09:00–17:00, Berlin time'],
   [{ times: ['09:00'], tz: 'Europe/Lisbon' }, 'every day at 09:00'],
 ])('on a clock of London, %j names its zone where it means another time', (spec, words) => {
   expect(schedulePhrase(spec, 'Europe/London', now)).toBe(words);

@@ -56,6 +56,12 @@ export class LinuxWebTabs implements WebTabs {
     await this.#hold?.set(mayLoad);
   }
 
+  async forgetPast(): Promise<void> {
+    const browser = await this.#running();
+    await browser.ask('browsingData.removeHistory', {});
+    if (this.#tabs.size === 0) this.#restSoon();
+  }
+
   async close(): Promise<void> {
     this.#closing.abort();
     for (const tab of this.#tabs) tab.hasClosed();

@@ -55,7 +55,7 @@ export function writeHomePage(profile: string, websiteScript: string): string {
   const folder = join(profile, 'tamsel-home');
   mkdirSync(folder, { recursive: true });
   const permissions = {
-    permissions: ['tabs', 'debugger', 'webRequest', 'webRequestAuthProvider'],
+    permissions: ['tabs', 'debugger', 'webRequest', 'webRequestAuthProvider', 'browsingData'],
     host_permissions: ['<all_urls>'],
   };
   const everywhere = { matches: ['<all_urls>'], all_frames: true, match_origin_as_fallback: true };

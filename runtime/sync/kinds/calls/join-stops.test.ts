@@ -63,3 +63,18 @@ test.each<[string, CallRecord, CallRecord, string]>([
   versions.office = '0.3.46';
   expect(joinRecords(here, there, on('home'))).toEqual(there);
 });
+
+test('what an agent would take up again stays stopped wherever either had stopped it', () => {
+  const inChats = (record: CallRecord, at: number, ...begun: string[]) =>
+    withStop(record, {
+      at,
+      by: 'word',
+      work: [{ agentId: 'mara', ran: true, begun, parts: [], doing: '', wokenBy: [] }],
+      explained: 0,
+    });
+  const [here, there] = [inChats(begun, 10, 'b', 'c'), inChats(taken(begun), 60, 'a', 'b')];
+  const store = { get: (id: string) => testDevice(id, { caps: { version: '0.3.47' } }) } as never;
+  const joined = joinRecords(here, there, { self: () => testDevice('home'), store });
+  expect(joined.stop?.work).toMatchObject([{ agentId: 'mara', begun: ['a', 'b', 'c'] }]);
+  expect(joinRecords(there, here, { self: () => testDevice('office'), store })).toEqual(joined);
+});
