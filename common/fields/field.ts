@@ -11,8 +11,8 @@ interface FieldShape {
   presence: 'required' | 'optional' | 'maybe';
   /** See `Field.words`. */
   isWords?: true;
-  /** See `is.agentId`. */
-  isAgent?: true;
+  /** Whose name may stand for the id: see `is.agentId` and `is.memberId`. */
+  whose?: 'an agent' | 'anybody';
 }
 
 /** One parameter of a method or argument of a tool: its schema, and the reader that turns `Sent` into `Read`. */

@@ -43,7 +43,9 @@ export const is = {
 
   id: field({ type: 'string', maxLength: 128 }, readId),
   /** Whom a method is about, or by whom it picks. Agents and scripts may say a name, which becomes the id. */
-  agentId: new Field({ keywords: { type: 'string', maxLength: 128 }, presence: 'required', isAgent: true }, readId),
+  agentId: new Field({ keywords: { type: 'string', maxLength: 128 }, presence: 'required', whose: 'an agent' }, readId),
+  /** The same where it may also be a person. */
+  memberId: new Field({ keywords: { type: 'string', maxLength: 128 }, presence: 'required', whose: 'anybody' }, readId),
   fileId: field({ type: 'string' }, readFileId),
   boolean: field({ type: 'boolean' }, readBoolean),
 

@@ -52,7 +52,7 @@ export const orgMethods = {
     name: is.text(maxAgentName).maybe(),
     template: is.text(80).maybe(),
     role: is.text(maxAgentRole, { allowEmpty: true }).maybe(),
-    managerId: is.agentId.maybe(),
+    managerId: is.memberId.maybe(),
     spaceId: is.id.maybe(),
     instructions: instructionsField.maybe(),
     mode: is.text(60).maybe(),

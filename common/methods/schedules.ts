@@ -14,7 +14,7 @@ export const scheduleMethods = {
     'Lists reminders and scheduled messages; with all, the paused and ended ones too.',
     {
       conversationId: is.id.maybe(),
-      ownerId: is.agentId.maybe(),
+      ownerId: is.memberId.maybe(),
       all: is.boolean.maybe(),
       endedSince: instantField.maybe().about('Of the ended ones, only those that did something since this time.'),
     },

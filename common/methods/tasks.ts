@@ -25,7 +25,7 @@ export const taskMethods = {
       // Its reader words an unknown status for the owner and for a colleague differently.
       status: is.field<string[], readonly TaskStatus[]>(statusWords.shape.keywords, statusWords.read).maybe(),
       assigneeKind: is.oneOf(assigneeKinds).maybe(),
-      assigneeId: is.agentId.maybe(),
+      assigneeId: is.memberId.maybe(),
       spaceId: id.maybe(),
       search: is.text(200, { allowEmpty: true }).maybe(),
       includeSteps: is.boolean.maybe(),
@@ -33,7 +33,7 @@ export const taskMethods = {
       skip,
       completedSince: instantField.maybe(),
       completedBefore: instantField.maybe(),
-      givenBy: target.maybe(),
+      givenBy: is.memberId.maybe(),
       newest: is.boolean.maybe().about('The newest first.'),
       olderThan: is
         .record({ createdAt: is.integer(0), id })

@@ -16,7 +16,7 @@ export type Handler<Name extends Method> = (
 ) => Result<Name> | Promise<Result<Name>>;
 
 /** Who may call a method, and who answers. A variant's call has passed no schema: it checks its caller and keys. */
-interface Served<Name extends Method> extends Omit<RpcRule, 'params' | 'agentParams' | 'isLongList'> {
+interface Served<Name extends Method> extends Omit<RpcRule, 'params' | 'named' | 'isLongList'> {
   run: Handler<Name>;
   forColleague?: Handler<Name>;
   forExternal?: Handler<Name>;
@@ -49,11 +49,14 @@ export function registrar<Names extends Method>(
         (handler: Handler<Names>): RpcVariant =>
         (sent, context) =>
           handler(readFields(fields, sent) as ParamsOf<Names>, context);
-      const agentParams = Object.keys(fields).filter((key) => fields[key]?.shape.isAgent);
+      const named = Object.keys(fields).flatMap((key) => {
+        const whose = fields[key]?.shape.whose;
+        return whose ? [[key, whose] as const] : [];
+      });
       const main = onCompanyViews(name, reading(run));
       registry.add(
         name,
-        { ...rule, params: schema, agentParams, isLongList },
+        { ...rule, params: schema, named, isLongList },
         words.length > 0 ? takingWords(words, main) : main,
       );
       if (forColleague) registry.addColleague(name, reading(forColleague));

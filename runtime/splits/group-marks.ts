@@ -1,13 +1,12 @@
 import type { KvStore } from '../storage/kv-store.ts';
 
-// What is known of a group until its origin has taken it in.
 const marks = {
   /**
    * It came of a person's request, and its origin has ended its turn before the group had. The turn that takes in the last of the
-   * results answers the person.
+   * results answers the person, and forgets this.
    */
   asked: 'split-asked',
-  /** The person lets any model go on with it, in place of the one that they had picked. */
+  /** The person lets any model go on with it, in place of the one that they had picked. It may read the results for good. */
   free: 'split-free',
 } as const;
 
@@ -21,6 +20,6 @@ export function isMarked(kv: KvStore, mark: GroupMark, groupId: string): boolean
   return kv.has(marks[mark], groupId);
 }
 
-export function forgetMarks(kv: KvStore, groupId: string): void {
-  for (const namespace of Object.values(marks)) kv.delete(namespace, groupId);
+export function unmarkGroup(kv: KvStore, mark: GroupMark, groupId: string): void {
+  kv.delete(marks[mark], groupId);
 }

@@ -15,6 +15,11 @@ export function isOpenNow(
   home = homeNow(),
 ): boolean {
   if (!home && homeOfGroup(services, group) && !hearsHomeWords(services, besideTurns(group.agentId))) return false;
+  return mayEndNow(services, group);
+}
+
+/** Whoever ends the work learns nothing of what it is. */
+export function mayEndNow(services: Pick<Services, 'runs'>, group: Pick<SplitGroup, 'parentRunId'>): boolean {
   const people = colleaguesNow();
   if (people.length === 0) return true;
   const behind = colleaguesBehind(services, group.parentRunId);

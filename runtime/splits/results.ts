@@ -3,7 +3,7 @@ import { type SplitGroup, type SplitPart, tellingGroupStatuses } from '../../com
 import { guarded } from '../../machine/log/log.ts';
 import { colleaguesBehind } from '../visibility/colleague-turn.ts';
 import { pickedHome } from '../visibility/words-nearby.ts';
-import { forgetMarks, isMarked } from './group-marks.ts';
+import { isMarked, unmarkGroup } from './group-marks.ts';
 import { isOpenNow } from './is-open-now.ts';
 import { cancelOriginWake, hasOriginWake, isUnread } from './origin-wakes.ts';
 import type { SplitCore } from './split-core.ts';
@@ -113,7 +113,7 @@ function endIfGathered(core: SplitCore, groupId: string): void {
   cancelOriginWake(core, group);
   if (group.status !== 'settled') return;
   core.store.updateGroup(groupId, { status: 'gathered', gatheredAt: core.now });
-  forgetMarks(core.services.kv, groupId);
+  unmarkGroup(core.services.kv, 'asked', groupId);
 }
 
 export function digestOf({ services }: SplitCore): StepDigest {

@@ -1,7 +1,7 @@
 // How a tool turns what an agent calls somebody into a member id.
 
 import { isExternalId } from '../../common/chats/external-ids.ts';
-import { type Called, calledBy, calledOwner } from '../../common/chats/mentions.ts';
+import { calledBy, calledOwner } from '../../common/chats/mentions.ts';
 import { throwBadRequest } from '../../common/errors.ts';
 import { humanId, isHumanId, isOtherHuman, isPersonId, ownerEntryId, systemId } from '../../common/ids.ts';
 import { isPlainObject, type JsonObject } from '../../common/json.ts';
@@ -10,9 +10,10 @@ import type { Agent } from '../../common/records/agent.ts';
 import type { Person } from '../../common/records/person.ts';
 import { capitalized, firstChars } from '../../common/text/cut-text.ts';
 import { archivedText } from '../org/chats/member-checks.ts';
+import type { Services } from '../services.ts';
 import { agentsFor, peopleFor, readerOfTurn } from '../visibility/company-lists.ts';
 import { isHumanMemberId } from '../visibility/member-ids.ts';
-import { personName } from '../visibility/member-names.ts';
+import { memberDisplayName, personName } from '../visibility/member-names.ts';
 import { isPrivateSpace } from '../visibility/private-space.ts';
 import { ownerReads } from '../visibility/readers.ts';
 import { spacesOfPerson } from '../visibility/visible-agents.ts';
@@ -75,20 +76,36 @@ export function withAgentIds(context: NamingContext, names: readonly string[], a
   return Object.fromEntries(entries);
 }
 
-/** The same for a method, which would answer for nobody as for an agent who has nothing. */
-export function withNamedAgents(context: Omit<NamingContext, 'agent'>, names: readonly string[], params: JsonObject) {
-  const said = names.flatMap((name) => (typeof params[name] === 'string' ? [[name, params[name]] as const] : []));
-  if (said.length === 0) return params;
-  const ids = said.map(([name, given]) => {
-    const id = agentIdOf(context, given);
-    if (!context.services.agents.get(id) && !isHumanId(id) && id !== systemId)
-      throwBadRequest(`Nobody is called "${firstChars(given, 80)}".`, { param: name });
-    return [name, id];
+/**
+ * The same for a method, which would answer for nobody as for an agent who has nothing, and for a person whom it is not about as
+ * if their time were free.
+ */
+export function withNamedMembers(
+  context: Omit<NamingContext, 'agent'>,
+  named: readonly (readonly [param: string, whose: 'an agent' | 'anybody'])[],
+  params: JsonObject,
+): JsonObject {
+  const ids = named.flatMap(([param, whose]) => {
+    const given = params[param];
+    if (typeof given !== 'string') return [];
+    const id = anybodysId(context, param, given);
+    if (whose === 'an agent' && isHumanId(id))
+      throwBadRequest(`${capitalized(memberDisplayName(context.services, id))} is no agent.`, { param });
+    return [[param, id]];
   });
-  return { ...params, ...Object.fromEntries(ids) };
+  return ids.length > 0 ? { ...params, ...Object.fromEntries(ids) } : params;
 }
 
-function agentIdOf({ services, runId }: Omit<NamingContext, 'agent'>, given: string): string {
+function anybodysId(context: Omit<NamingContext, 'agent'>, param: string, given: string): string {
+  const { services, runId } = context;
+  if (services.agents.get(given) || isHumanId(given) || given === systemId) return given;
+  const agents = agentsFor(services, readerOfTurn(services, runId));
+  const [first, ...others] = matchByName([...nameablePeople(context), ...agents.flatMap(namedAgent)], given);
+  if (first) return others.length > 0 ? throwBadRequest(severalText(given, [first, ...others])) : first.id;
+  return isPersonWord(given) ? humanId : throwBadRequest(`Nobody is called "${firstChars(given, 80)}".`, { param });
+}
+
+function agentIdOf({ services, runId }: NamingContext, given: string): string {
   if (!given.trim() || services.agents.get(given)) return given;
   const meant = meantBy(given, agentsFor(services, readerOfTurn(services, runId)), calledBy);
   if (meant.is === 'several') throwBadRequest(severalText(given, meant.things));
@@ -102,9 +119,9 @@ function resolveMemberId(context: NamingContext, given: string): string | Unreso
   if (name === ownerEntryId) return context.services.people.nameOf(name) === undefined ? humanId : name;
   const known = context.services.agents.get(name);
   if (isPersonId(name) || (known && mayName(context)(known))) return name;
-  const { agents, people, person } = nameableMembers(context);
+  const agents = agentsFor(context.services, ownerReads).filter(mayName(context)).flatMap(namedAgent);
   const madeUpId = idLike.exec(name)?.[1]?.replace(/[_-]/g, ' ');
-  const matches = madeUpId ? matchByName(agents, madeUpId) : matchByName([...person, ...people, ...agents], name);
+  const matches = madeUpId ? matchByName(agents, madeUpId) : matchByName([...nameablePeople(context), ...agents], name);
   const [first, second] = matches;
   if (!first && isPersonWord(name)) return humanId;
   if (!first) return { refused: `Nobody is called "${name}". Who I can name: ${whoCanBeNamed(context)}.` };
@@ -127,14 +144,13 @@ function mayName({ services, agent: own, runId }: NamingContext): (agent: Agent)
 }
 
 function whoCanBeNamed(context: NamingContext): string {
-  const { person } = nameableMembers(context);
   const reader = readerOfTurn(context.services, context.runId);
   const people = peopleFor(context.services, reader).filter(isActiveColleague);
   const others = [...agentsFor(context.services, reader), ...people].map(label);
   return [
     ...others.slice(0, maxListed),
     ...(others.length > maxListed ? ['…'] : []),
-    ...person.slice(0, 1).map(label),
+    ...namedOwner(context.services).slice(0, 1).map(label),
   ].join(', ');
 }
 
@@ -162,15 +178,17 @@ export function spacesCheck({ services }: NamingContext, current: readonly strin
   return undefined;
 }
 
-function nameableMembers(context: NamingContext): Record<'agents' | 'people' | 'person', Named[]> {
-  const { services, runId } = context;
-  const named = ({ id, names }: Called) => names.map((name) => ({ id, name }));
-  const agents = agentsFor(services, ownerReads).filter(mayName(context));
-  return {
-    agents: agents.flatMap((agent) => named({ id: agent.id, names: calledBy(agent) })),
-    people: peopleFor(services, readerOfTurn(services, runId)).filter(isActiveColleague),
-    person: named(calledOwner(services.settings.get().profile.name)),
-  };
+function namedAgent(agent: Agent): Named[] {
+  return calledBy(agent).map((name) => ({ id: agent.id, name }));
+}
+
+function namedOwner({ settings }: Pick<Services, 'settings'>): Named[] {
+  const { id, names } = calledOwner(settings.get().profile.name);
+  return names.map((name) => ({ id, name }));
+}
+
+function nameablePeople({ services, runId }: Omit<NamingContext, 'agent'>): Named[] {
+  return [...namedOwner(services), ...peopleFor(services, readerOfTurn(services, runId)).filter(isActiveColleague)];
 }
 
 function isActiveColleague({ id, status }: Person): boolean {

@@ -67,9 +67,14 @@ export function unarchiveForLine(services: Pick<Services, 'clock' | 'chats'>, li
 
 /** What an agent is told whose line has just been posted where the person doesn't look. */
 export function unseenText({ chats }: Pick<Services, 'chats'>, line: Message): string | undefined {
-  const isAway = chats.get(line.conversationId)?.archivedAt !== undefined;
-  if (!isAway || line.silent || !chats.isMember(line.conversationId, humanId)) return undefined;
-  return 'The person has archived this chat and is not shown the line. An important one, or one that names them with @, brings the chat back.';
+  const chat = chats.get(line.conversationId);
+  if (chat?.archivedAt === undefined || line.silent || !chats.isMember(chat.id, humanId)) return undefined;
+  // Such as a voice room.
+  const staysAway = chatKind({ ...chat, members: chats.members(chat.id) }) !== 'main';
+  const way = staysAway
+    ? 'What they should know I write elsewhere.'
+    : 'An important one, or one that names them with @, brings the chat back.';
+  return `The person has archived this chat and is not shown the line. ${way}`;
 }
 
 function unarchiveForOwner(services: Pick<Services, 'clock' | 'chats'>, line: Message, chat: Conversation): void {

@@ -84,6 +84,7 @@ test('a mistake in its file leaves a mode as it was, also after a restart, and l
   const { modes, paths } = services;
   modes.save({ ...least, tools: ['chat.*'] });
   const file = join(paths.data, 'modes', 'audit.md');
+  const rejected = join(paths.data, 'modes', 'audit.rejected.md');
   const edit = '---\ndescription: Checks.\ntools: [Chat]\n---\nI check twice.';
   const problem = "tools: 'Chat' is not a valid entry.";
   writeFileSync(file, edit);
@@ -104,15 +105,15 @@ test('a mistake in its file leaves a mode as it was, also after a restart, and l
   expect(told()).toHaveLength(2);
 
   // A full disk, or an end of the app in the middle.
-  const blocked = `${file}.${process.pid}.tmp`;
-  mkdirSync(blocked);
+  const blocked = [file, rejected].map((path) => `${path}.${process.pid}.tmp`);
+  for (const path of blocked) mkdirSync(path);
   expect(() => modes.save({ key: 'audit', name: 'Auditing' })).toThrow();
-  rmdirSync(blocked);
+  for (const path of blocked) rmdirSync(path);
   modes.invalidate();
   expect(modes.get('audit').tools).toEqual(['chat.*']);
 
   modes.save({ key: 'audit', name: 'Auditing' });
-  expect(readFileSync(join(paths.data, 'modes', 'audit.rejected.md'), 'utf8')).toBe(edit);
+  expect(readFileSync(rejected, 'utf8')).toBe(edit);
   for (const { key, file } of modes.listFiles()) if (file) modes.remove(key);
   expect([modes.get('audit').key, told()]).toEqual(['general', []]);
 });

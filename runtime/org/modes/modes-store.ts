@@ -115,8 +115,7 @@ export class ModesStore {
     userMode(key, text);
     const { path = join(this.#userFolder, `${key}.md`) } = userFiles.get(key) ?? {};
     const copy = this.#copyOf(path);
-    copy.keepUnusable();
-    copy.write(text);
+    copy.write(text, () => copy.keepUnusable());
 
     const mode = this.#reload().modes.get(key);
     if (mode?.source !== 'user') throw new OstrelError('internal', 'The mode was written but could not be read back.');

@@ -200,7 +200,8 @@ test.each(['unread', 'being gone by', 'gone by to its end'] as const)(
     expect(services.chats.requireMessage(line.id).meta.answer?.summary).toBe('No, walk');
     const changed = 'changed the answer to my question "Book the train?"';
     if (how === 'being gone by') {
-      expect(resultText(await turn!.callTool('shop.look', { what: 'train' }, 'call_1'))).toContain(changed);
+      const step = resultText(await turn!.callTool('shop.look', { what: 'train' }, 'call_1'));
+      expect([step.includes(changed), step.includes('No, walk')]).toEqual([true, true]);
     } else {
       const { text } = await start();
       expect([text.includes('No, walk'), text.includes(changed)]).toEqual([true, how !== 'unread']);

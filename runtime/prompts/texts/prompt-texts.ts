@@ -97,12 +97,12 @@ export class PromptTexts {
     const file = agentId === undefined ? this.companyFile(name) : this.agentFile(name, agentId);
     if (!file) throw new OstrelError('bad_request', 'Invalid agent folder.');
     const copy = this.#copy(name, agentId);
-    copy.keepUnusable();
     if (text === undefined) {
+      copy.keepUnusable();
       rmSync(file, { force: true });
       rootWatcher.wrote(file);
     } else {
-      copy.write(`${text}\n`);
+      copy.write(`${text}\n`, () => copy.keepUnusable());
     }
     copy.read();
     this.#own.delete(name);

@@ -178,9 +178,16 @@ test('a stored secret in the words of a task becomes its handle', async () => {
 });
 
 test('an agent lists what somebody does by their name, and hears that there is nobody of that name', async () => {
-  const { services, add, ben, ida } = await taskMethods();
-  const list = (assigneeId: string) => callMethod(services, 'tasks.list', { assigneeId }, callers.agent(ida));
+  const { services, add, ben, ida, ann } = await taskMethods();
+  const listBy = (filter: object) => callMethod(services, 'tasks.list', filter, callers.agent(ida));
+  const list = (assigneeId: string) => listBy({ assigneeId });
   const id = add('Sign', ben);
   expect((await list('Ben')).map((task) => task.id)).toEqual([id]);
+  const hers = add('Pay', ann, { assigneeKind: 'human' });
+  expect((await list('Ann')).map((task) => task.id)).toEqual([hers]);
+  const given = add('Print', ida, { createdBy: ben });
+  expect((await listBy({ givenBy: 'Ben' })).map((task) => task.id)).toEqual([given]);
   await expect(list('Benno')).rejects.toThrow('Nobody is called "Benno".');
+  const day = { from: services.clock.now(), to: services.clock.now() + hourMs, agentId: 'Ann' };
+  await expect(callMethod(services, 'calendar.list', day, callers.agent(ida))).rejects.toThrow('Ann is no agent.');
 });

@@ -7,7 +7,7 @@ import { agentCallCheck } from '../../security/agent-call-check.ts';
 import { maskAgentWords } from '../../security/mask-agent-words.ts';
 import { checkScriptCall, posting } from '../../security/script-call-check.ts';
 import { checkLastingCall } from '../../security/start-address.ts';
-import { withNamedAgents } from '../../tools/resolve-members.ts';
+import { withNamedMembers } from '../../tools/resolve-members.ts';
 import { CallReader } from '../../turns/reader/call-reader.ts';
 import { checkParamsSchema } from './check-params-schema.ts';
 import type { RpcContext } from './rpc-context.ts';
@@ -95,7 +95,7 @@ function withCallCheck(name: string, rule: RpcRule, handler: RpcHandler): RpcHan
   return (sent, context) => {
     const { scope, services } = context;
     if (!isAgentOrScript(scope)) return checked(sent, context);
-    const params = withNamedAgents({ services, runId: callingRunId(scope) }, rule.agentParams ?? [], sent);
+    const params = withNamedMembers({ services, runId: callingRunId(scope) }, rule.named ?? [], sent);
     const reader = new CallReader(services, { agentId: callingAgentId(scope), runId: callingRunId(scope) });
     // They may write where they don't read.
     if (!posting.includes(name)) reader.check(params);

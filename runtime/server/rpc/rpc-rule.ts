@@ -12,8 +12,8 @@ export interface RpcRule extends CallRule {
   /** Colleagues may call it: every member, or only a CEO. */
   colleague?: PersonRole;
   params: JsonSchema;
-  /** The parameters that name an agent (`is.agentId`). */
-  agentParams?: readonly string[];
+  /** The parameters for which a name may be said, and whose (`is.agentId`, `is.memberId`). */
+  named?: readonly (readonly [param: string, whose: 'an agent' | 'anybody'])[];
   /** Its answer may go compressed to other devices. */
   isLongList?: true;
 }

@@ -3,7 +3,7 @@ import type { SplitGroup, SplitPart } from '../../../common/records/split.ts';
 import { hasEnded, isAtWork, workingGroupStatuses } from '../../../common/records/split.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import { memberDisplayName } from '../../visibility/member-names.ts';
-import { forgetMarks } from '../group-marks.ts';
+import { unmarkGroup } from '../group-marks.ts';
 import { cancelOriginWake } from '../origin-wakes.ts';
 import type { SplitTarget } from '../split-call.ts';
 import type { SplitCore } from '../split-core.ts';
@@ -43,7 +43,7 @@ export function stopParts(core: SplitCore, runner: PartRunner, target: SplitTarg
 export function endGroup(core: SplitCore, group: SplitGroup): void {
   core.store.updateGroup(group.id, { status: 'stopped', endedAt: group.endedAt ?? core.now });
   cancelOriginWake(core, group);
-  forgetMarks(core.services.kv, group.id);
+  unmarkGroup(core.services.kv, 'asked', group.id);
 }
 
 function stopLane({ services: { turns, log } }: SplitCore, { id, status }: SplitPart, by: string): void {

@@ -67,14 +67,15 @@ export class OpenFile<Value> {
     return result.kind !== 'ok' || result.text !== text;
   }
 
+  /** `check` runs just before the old file goes, when the new text is on the disk. */
   write(text: string, check?: () => void): void {
     this.#document.write(text, check);
     this.#seen = undefined;
   }
 
   /**
-   * Before another text takes the place of one that can't be used: that is kept beside it. It also stays until then, for a
-   * missing file has no last good value.
+   * Just before the file goes: what can't be used is kept beside it. Sooner, a full disk could leave no file at all, and a missing
+   * one has no last good value.
    */
   keepUnusable(): void {
     if (this.read().problem !== undefined && !this.#document.keepRejected('copy')) this.#document.keepRejected();

@@ -19,7 +19,9 @@ export function noteLostRecords(db: Database, now: number): void {
  * means the other PC, which may go on with it: the versions of agents say what no longer stands in the records.
  */
 export function noteOtherPcsRecords(db: Database, now: number): void {
-  new KvStore(db).set(...place, otherPcs, now);
+  const kv = new KvStore(db);
+  kv.set(...place, otherPcs, now);
+  kv.delete(...stayingPlace);
 }
 
 interface Staying {

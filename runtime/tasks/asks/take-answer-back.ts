@@ -47,13 +47,12 @@ function tellOne(services: Services, back: AnswerBack | Reworded, agentId: strin
   const isThere = line !== undefined && chats.isMember(line.conversationId, agentId);
   const whose = agentId === askerOf({ message, task: before }) ? 'my' : 'the';
   const what = `the answer to ${whose} question ${quotedTitle(before, 120)}`;
-  // In the chat, the agent reads what its line says.
-  const says = isThere ? '' : ` It says now:\n${now}`;
   const done =
     now === undefined
       ? `took back ${what}: it is open again. I do nothing more that rests on that answer, and say what I did by it already.`
-      : `changed ${what}. I go by the new one, and put right what I did by the former, or say what I can't.${says}`;
+      : `changed ${what}. I go by the new one, and put right what I did by the former, or say what I can't.`;
   const note = `${capitalized(memberDisplayName(services, by))} ${done}`;
+  const wordedNote = now === undefined ? note : `${note} It says now:\n${now}`;
   const answer = { task: before, message, by: line?.authorId ?? by };
   // It may have been answered anew, or taken back, before the turn had read this.
   const wake = () =>
@@ -62,7 +61,8 @@ function tellOne(services: Services, back: AnswerBack | Reworded, agentId: strin
       agentId,
       reason: 'answer',
       taskId: workOfAsk(services, answer, agentId),
-      note,
+      // In the chat, a new turn reads what the line says.
+      note: isThere ? note : wordedNote,
       wokenBy: wordsOfAnswer(services, answer),
       ...(isThere && { conversationId: line.conversationId, coalesceKey: chatCoalesceKey(line.conversationId) }),
     });
@@ -73,7 +73,7 @@ function tellOne(services: Services, back: AnswerBack | Reworded, agentId: strin
   );
   if (knowing.length > 0) {
     db.afterCommit(() => {
-      for (const { runId } of knowing) turns.tellFirst(runId, note, wake);
+      for (const { runId } of knowing) turns.tellFirst(runId, wordedNote, wake);
     });
     return;
   }

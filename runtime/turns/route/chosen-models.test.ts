@@ -294,7 +294,7 @@ test('parts of what was told at home work there, and no other turn hears of them
   expect([hotels.model, trains.model]).toEqual(['llama', 'llama']);
   say(room, 'Something else');
   const other = await next();
-  expect([other.model, other.system]).toEqual(['cloud', expect.not.stringContaining('Hotels')]);
+  expect([other.model, other.system.volatile]).toEqual(['cloud', expect.not.stringContaining('Hotels')]);
   await hotels.end('The Ritz');
   const results = () => toolsOf(services, ben, { runId: other.runId })('agents.split_results', {});
   expect((await results()).text).toBe('I have no split results yet.');
@@ -304,6 +304,19 @@ test('parts of what was told at home work there, and no other turn hears of them
   await merging.end('');
   await trains.end('The 8:15');
   await (await next()).end('The Ritz, then the 8:15.');
+});
+
+test('the person can have parts at home stopped by whichever model answers', async () => {
+  const { services, say, room, ben, origin, next } = await withPartsAtHome();
+  await origin.end('On it.');
+  await next();
+  await next();
+  say(room, 'Stop all that');
+  const other = await next();
+  expect([other.model, other.system.volatile]).toEqual(['cloud', expect.stringContaining('ends all my groups')]);
+  await other.callTool('agents.split_tell', { to: 'all', stop: true }, 'call_1');
+  const parts = services.splits.list({ agentId: ben }).flatMap(({ splits }) => splits);
+  expect(parts.map(({ status }) => status)).toEqual(['stopped', 'stopped']);
 });
 
 test('results from home stay there when their agent moves to another PC', async () => {
@@ -316,7 +329,7 @@ test('results from home stay there when their agent moves to another PC', async 
 });
 
 test('after a yes, other models do the parts that a picked one cannot, and answer with them', async () => {
-  const { services, ben, room, origin, server, offers, letOther, next, answers } = await withPartsAtHome();
+  const { services, ben, room, say, origin, server, offers, letOther, next, answers } = await withPartsAtHome();
   await server('off');
   await origin.end('On it.');
   await settled();
@@ -332,6 +345,10 @@ test('after a yes, other models do the parts that a picked one cannot, and answe
   await trains.end('The 8:15');
   await (await next()).end('All found.');
   expect(answers(room).at(-1)).toMatchObject({ body: 'All found.' });
+  say(room, 'Which hotel?');
+  const { runId } = await next();
+  const known = await toolsOf(services, ben, { runId })('agents.split_results', {});
+  expect(known.text).toContain('The Ritz');
 });
 
 test('what parts have brought back at home is merged elsewhere only after a yes', async () => {

@@ -41,6 +41,10 @@ test('whoever writes where the person has put the chat away hears that they do n
     (await call('chat.send', { text: 'The invoice is wrong', level, force: true })).text;
   expect(await told('normal')).toContain('is not shown the line');
   expect(await told('push')).not.toContain('is not shown');
+  const { db } = services;
+  db.run("UPDATE conversations SET settings = json_set(settings, '$.room', json('true')) WHERE id = ?", [chatId]);
+  services.chats.archive(chatId, humanId);
+  expect(await told('push')).toContain('I write elsewhere');
 });
 
 test('a question to a colleague in another chat brings their whole answer in the same call', async () => {

@@ -1,7 +1,7 @@
 import { trimmed } from '../../../../common/json.ts';
 import type { LiveActivity } from '../../../../common/records/activity.ts';
 import type { SplitPartView } from '../../../../common/records/split.ts';
-import { brief, cutText, firstLine } from '../../../../common/text/cut-text.ts';
+import { brief, countOf, cutText, firstLine } from '../../../../common/text/cut-text.ts';
 import { temperatureText } from '../../../../common/text/temperature-text.ts';
 import { dotted, quoted } from '../../../../common/text/wording.ts';
 import { lookUp } from '../../../org/agent-texts/look-up.ts';
@@ -25,19 +25,31 @@ const closing =
   'Their notes reach me as they come; each part comes back to me on its own as soon as it ends – its last words and what it did. agents.split_tell talks to them, agents.split_results {steps} shows more of what one does.';
 
 /** Without those for a model at home, unless this one is, too. */
-export function groupsAtWork(services: Services, { agent, thread, reader }: PromptRequest): ActiveGroup[] {
-  const isFor = (group: ActiveGroup) => {
-    const origin = homeOfGroup(services, group) && services.runs.get(group.parentRunId);
-    return !origin || reader.seesRun(origin);
-  };
-  return services.splits.activeOn(agent.id, thread).filter(isFor).slice(0, groupsShown);
+export function groupsAtWork(services: Services, request: PromptRequest): ActiveGroup[] {
+  const { agent, thread } = request;
+  const all = services.splits.activeOn(agent.id, thread);
+  return all.filter((group) => !isApart(services, request, group)).slice(0, groupsShown);
+}
+
+function isApart(services: Services, { reader }: PromptRequest, group: ActiveGroup): boolean {
+  const origin = homeOfGroup(services, group) && services.runs.get(group.parentRunId);
+  return Boolean(origin && !reader.seesRun(origin));
+}
+
+/** The person may want them to stop, and says so to whichever model answers. */
+function apartText(services: Services, request: PromptRequest): string | undefined {
+  const all = services.splits.activeOn(request.agent.id, request.thread);
+  const apart = all.filter((group) => isApart(services, request, group)).length;
+  if (apart === 0) return undefined;
+  return `${countOf(apart, 'group')} of parts at work for a model at home, and for no other to read. agents.split_tell {"to": "all", "stop": true} ends all my groups, also there.`;
 }
 
 /** The parts that work for an agent while it goes on by itself. */
 export function splitsSection(services: Services, request: PromptRequest): string {
   const { agent, thread, conversationId } = request;
   const groups = groupsAtWork(services, request);
-  if (groups.length === 0) return '';
+  const apart = apartText(services, request);
+  if (groups.length === 0) return apart ? `## My parts\n${apart}` : '';
   const live = lookUp(services, () => services.turns.activity()) ?? [];
   const lines = groups.flatMap((group) => {
     const [view] = services.splits.list({ groupId: group.id, limit: 1 });
@@ -47,7 +59,7 @@ export function splitsSection(services: Services, request: PromptRequest): strin
       ...partLinesOf(services, view?.splits ?? [], live),
     ];
   });
-  return ['## My parts', ...lines, closing].join('\n');
+  return ['## My parts', ...lines, ...(apart ? [apart] : []), closing].join('\n');
 }
 
 function placeOf(services: Services, group: ActiveGroup, agentId: string, here?: string): string {

@@ -1,4 +1,5 @@
 import { blockErrorLines } from '../../../../common/blocks/message/block-error-lines.ts';
+import { hasMember } from '../../../../common/chats/members.ts';
 import type { SentMessage } from '../../../../common/chats/method-answers.ts';
 import { OstrelError } from '../../../../common/errors.ts';
 import { readFields } from '../../../../common/fields/fields.ts';
@@ -6,11 +7,14 @@ import { is } from '../../../../common/fields/is.ts';
 import { type Params, rejectParam } from '../../../../common/fields/params.ts';
 import { isGiven } from '../../../../common/json.ts';
 import { messageMethods } from '../../../../common/methods/messages.ts';
+import { capitalized } from '../../../../common/text/cut-text.ts';
 import { nameShownTo } from '../../../media/media-query.ts';
 import { sendWithTodos } from '../../../org/chat-blocks/block-todos.ts';
 import { unseenText } from '../../../org/chats/archiving.ts';
+import { mentionsOf } from '../../../org/chats/lines/line-mentions.ts';
 import type { Services } from '../../../services.ts';
 import { isLiveAgentId } from '../../../visibility/member-ids.ts';
+import { memberDisplayName } from '../../../visibility/member-names.ts';
 import { readAttachments, readLineLevel } from './line-params.ts';
 
 const personsOnly = ['model', 'effort', 'pin', 'speech', 'secrets', 'ultra', 'marks'] as const;
@@ -37,6 +41,13 @@ export async function postAgentLine(
   if (!body.trim()) rejectParam('body', 'text');
   checkReplyTo(services, conversationId, replyTo);
 
+  // A name is as good as with an "@" in the text.
+  const members = services.chats.members(conversationId);
+  const whoIs = (named: string) =>
+    hasMember(members, named) ? [named] : mentionsOf(services, members, '', `@${named}`);
+  const { mentions = [] } = params;
+  const unheard = mentions.filter((named) => whoIs(named).length === 0);
+
   const turns = services.turns.activity();
   const line = sendWithTodos(services, {
     conversationId,
@@ -48,17 +59,16 @@ export async function postAgentLine(
         return file && { ...file, name: nameShownTo(services.db, fileId, agentId, conversationId) ?? file.name };
       },
     }),
-    mentions: params.mentions,
+    mentions: mentions.flatMap(whoIs),
     ...readLineLevel(params),
     replyTo,
     runId: turns.find((turn) => turn.agentId === agentId && !turn.split)?.runId,
   });
-  const unheard = (params.mentions ?? []).filter((id) => id !== agentId && !line.mentions.includes(id));
   const unseen = unseenText(services, line);
   const repair = [
     ...blockErrorLines(body),
     ...(unseen ? [unseen] : []),
-    ...unheard.map((id) => `${services.chats.nameOf(id)} is not in this chat, and was not told.`),
+    ...unheard.map((id) => `${capitalized(memberDisplayName(services, id))} is not in this chat, and was not told.`),
   ];
   return repair.length > 0 ? { ...line, repair } : line;
 }

@@ -82,6 +82,9 @@ test("an agent's call posts the agent's own line in its run, and hears of its br
   const repair = [expect.stringContaining('choice'), 'Ida is not in this chat, and was not told.'];
   expect(line).toMatchObject({ authorId: ben, authorKind: 'agent', runId: 'main', repair });
   expect((await send({ body: 'Again', clientId: 'c1' }, callers.agent(ben))).id).not.toBe(line.id);
+  services.chats.setMembers(line.conversationId, { add: [ida], remove: [humanId] }, ben);
+  const toBoth = await send({ body: 'Look', mentions: ['Ida', humanId] }, callers.agent(ben));
+  expect(toBoth).toMatchObject({ mentions: [ida], repair: ['The person is not in this chat, and was not told.'] });
 });
 
 test('a typed key is never stored in a line, whether sent or edited in', async () => {

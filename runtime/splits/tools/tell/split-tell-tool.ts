@@ -14,7 +14,7 @@ import { defineTool } from '../../../tools/define-tool.ts';
 import type { ToolContext } from '../../../tools/tool-context.ts';
 import { reversibleEffect } from '../../../tools/tool-effect.ts';
 import { errorResult } from '../../../tools/tool-result.ts';
-import { isOpenNow } from '../../is-open-now.ts';
+import { mayEndNow } from '../../is-open-now.ts';
 import { splitLimits, toOriginPrefix } from '../../split-limits.ts';
 import { toOriginNote } from '../../texts/part-answer.ts';
 import { findGroup, groupToTell } from '../find-group.ts';
@@ -107,7 +107,7 @@ function stopEveryGroup({ text, ...settings }: TellArgs, { services, agent }: To
   if (text || hasSettings(settings)) return errorResult('Stopping every group takes stop alone.');
   const groups = services.splits
     .list({ agentId: agent.id, active: true })
-    .filter((group) => group.thread === mainThread && isOpenNow(services, group));
+    .filter((group) => group.thread === mainThread && mayEndNow(services, group));
   return {
     ok: true,
     stopped: groups.reduce((sum, { id }) => sum + services.splits.stop({ groupId: id }, agent.id), 0),
