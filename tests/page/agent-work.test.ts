@@ -96,12 +96,19 @@ test('earlier activity stays on screen when the link comes back', async () => {
     runs: names.map((id) => ({ id, agentId, trigger: 'message', status: 'done', startedAt: Number(id.at(-1)) })),
     items: names.map((name) => ({ id: name, runId: name, seq: 1, kind: 'note', name, data: {}, effectStatus: 'none' })),
   });
-  const answers = [{ ...log('Turn 2'), before: 2 }, log('Turn 1'), { ...log('Turn 2', 'Turn 3'), before: 2 }];
+  const answers = [{ ...log('Turn 2'), before: 2 }, log('Turn 1')];
   link.answer = ({ method }) => (method === 'agents.log' ? answers.shift() : undefined);
   const turn = (name: string) => region('Activity log').getByText(name);
   await open(`/team/${agentId}/work`);
   await button('Show earlier').click();
   await turn('Turn 1').waitFor();
+  // The new link is lost, too, before the answer.
+  link.refuse = ({ method }) => (method === 'agents.log' ? { code: 'unavailable', message: 'Lost.' } : undefined);
+  await link.cut();
+  link.mend();
+  await expect.poll(() => link.sent('agents.log')).toHaveLength(3);
+  link.refuse = () => undefined;
+  answers.push({ ...log('Turn 2', 'Turn 3'), before: 2 });
   await link.cut();
   link.mend();
   await turn('Turn 3').waitFor();

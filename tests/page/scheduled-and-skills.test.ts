@@ -67,7 +67,9 @@ test('a paused message whose time has passed goes out only when the person says 
   expect((await runtime.call('schedules.list', { all: true }))[0]?.active).toBe(false);
   await page.getByRole('switch', { name: 'Resume' }).click();
   await button('Send now').click();
+  // At a new time: what has gone out for the old one would not go out for it again.
   await expect.poll(async () => (await runtime.call('schedules.list', { all: true }))[0]?.active).toBe(true);
+  expect((await runtime.call('schedules.list', {}))[0]?.spec.at).toBeGreaterThan(spec.at);
 });
 
 test("an agent's reminder is edited on its page, and its memory is found and changed in the settings", async () => {

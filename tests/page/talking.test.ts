@@ -1,5 +1,6 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { systemClock } from '../../common/time/clock.ts';
+import { LiveVoice } from '../../fakes/live-voice/live-voice.ts';
 import { addBrowserDevice } from '../../runtime/storage/devices/add-browser-device.ts';
 import { DeviceTokens } from '../../runtime/storage/devices/device-tokens.ts';
 import { say, silence, voice } from './microphone.ts';
@@ -63,6 +64,31 @@ test.each<[way: string, leave: (page: Awaited<ReturnType<typeof talkingPage>>) =
   await expect.poll(running).toEqual([]);
   const said = (await lines()).filter(({ authorKind }) => authorKind === 'human');
   expect(said).toMatchObject([{ body: expect.stringMatching(/^Heard/), meta: { call: { id } } }]);
+});
+
+test('what is said right before a live voice begins in another chat reaches the chat that listened', async () => {
+  const { runtime, lines, levels, callManager, page, button } = await talkingPage('Fine.');
+  const provider = await LiveVoice.start();
+  onTestFinished(() => provider.close());
+  const [agent] = await runtime.call('agents.list');
+  const other = await runtime.call('chats.create', { agentIds: [agent!.id], title: 'Other' });
+  say(silence(9), voice(1.5), silence(60));
+  await callManager();
+  await expect.poll(async () => (await runtime.call('calls.live')).calls).toHaveLength(1);
+  const voiceSettings = { realtime: 'auto', engine: 'gpt-realtime' } as const;
+  await runtime.call('settings.update', { routing: { allowPaidFallback: true }, voice: voiceSettings });
+  await runtime.call('accounts.add', { provider: 'openai', baseUrl: `${provider.baseUrl}/v1`, apiKey: 'made-up-key' });
+  await page.evaluate((id) => location.assign(`#/chat/${id}`), other.id);
+  await button('Call').click();
+  const call = page.getByRole('dialog').getByRole('button', { name: /^Call / });
+  await call.waitFor();
+  const heard = async () => (await levels()).heard;
+  await expect.poll(heard).toBeGreaterThan(0.1);
+  await expect.poll(heard).toBeLessThan(0.02);
+  await call.click();
+  const said = async () => (await lines()).flatMap(({ authorKind, body }) => (authorKind === 'human' ? body : []));
+  await expect.poll(said).toEqual([expect.stringMatching(/^Heard/)]);
+  await expect.poll(() => provider.callers).toHaveLength(1);
 });
 
 test('whoever looks at something else during a call reads in its pill why they hear nothing', async () => {

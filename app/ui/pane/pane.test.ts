@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { scrollToShow, stripLayout } from './strip/strip-layout.ts';
-import { mergePersonTabs, pcTabChanges } from './tabs/layout-changes.ts';
+import { lentTabs, mergePersonTabs, pcTabChanges } from './tabs/layout-changes.ts';
 import { layoutOfSpace, tabsOfLayout, validTabs } from './tabs/stored-tabs.ts';
 import { tabAfterClose, tabByCommand } from './tabs/tab-order.ts';
 
@@ -48,7 +48,8 @@ test("a colleague keeps their own tabs behind the PC's, but no web tab that the 
     { global: { tabs: [tasks] } },
   );
   expect(merged).toEqual({ global: { shown: notes.id, tabs: [tasks, notes] } });
-  expect(mergePersonTabs(merged, {}, { global: { tabs: [tasks] } }).global?.tabs).toEqual([notes]);
+  const lent = lentTabs({ global: { tabs: [tasks, notes] } }, { global: { tabs: [notes] } }, {});
+  expect(mergePersonTabs(merged, {}, lent).global?.tabs).toEqual([notes]);
 });
 
 test('which tab comes next', () => {

@@ -85,6 +85,26 @@ test('what somebody says last before they hang up is not lost', () => {
   expect(events.heard).toHaveBeenCalledExactlyOnceWith('Bye, and send it today.');
 });
 
+test('who speaks over an answer and hangs up is heard to their last word', async () => {
+  const { voice, events, sound } = session();
+  const hears = (text: string) => voice.handle({ serverContent: { inputTranscription: { text } } });
+  sound();
+  hears('Wait, ');
+  const drained = vi.fn();
+  void voice.drain(2500)?.then(drained);
+  sound();
+  voice.handle({ serverContent: { interrupted: true } });
+  voice.handle({ usageMetadata: {} });
+  hears('order paper.');
+  await vi.advanceTimersByTimeAsync(0);
+  expect(drained).not.toHaveBeenCalled();
+  sound();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(drained).toHaveBeenCalled();
+  voice.ended();
+  expect(events.heard).toHaveBeenCalledExactlyOnceWith('Wait, order paper.');
+});
+
 test('function results go back together', async () => {
   const { voice, events } = session();
   const send = vi.spyOn((voice as unknown as { line: { send(message: object): void } }).line, 'send');

@@ -198,12 +198,14 @@ export class GeminiSession implements VoiceSession {
       const text = oneLine(this.#heard);
       if (text) this.events.heardPartial(text);
     }
+    const { parts } = asObject(content.modelTurn);
     if (this.#lastWords.isAwaited) {
-      // Nobody hears its answer, which only tells that it has heard all.
-      if (this.#heard && !heard) this.#lastWords.came();
+      // Nobody hears its answer. That it begins one, after the one that they spoke over, tells that it has heard all.
+      const answers = Array.isArray(parts) || frame.toolCall !== undefined;
+      if (answers && !this.#answering && this.#heard) this.#lastWords.came();
+      if (content.interrupted === true || content.turnComplete === true) this.#answering = false;
       return;
     }
-    const { parts } = asObject(content.modelTurn);
     if (Array.isArray(parts)) this.#answer(asObjects(parts));
     const said = asText(asObject(content.outputTranscription).text);
     if (said) {

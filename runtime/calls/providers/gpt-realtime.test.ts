@@ -84,6 +84,21 @@ test('the provider learns where it was cut off, within what it has sent', () => 
   expect(sent()).toEqual(['item.truncate']);
 });
 
+test('whoever hangs up after two sentences has said both', async () => {
+  const { voice } = session();
+  const input = (type: string, item_id: string) => voice.handle({ type, item_id });
+  for (const id of ['a', 'b']) for (const type of [speaks, stops]) input(type, id);
+  const drained = vi.fn();
+  const draining = voice.drain(2500)?.then(drained);
+  const written = 'conversation.item.input_audio_transcription.completed';
+  input(written, 'a');
+  await new Promise(setImmediate);
+  expect(drained).not.toHaveBeenCalled();
+  input(written, 'b');
+  await draining;
+  expect(voice.drain(2500)).toBeUndefined();
+});
+
 test('an answer that was asked for and has not begun is called off', () => {
   const { voice, sent } = session();
   voice.tell('Say this.');

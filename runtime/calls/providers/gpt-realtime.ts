@@ -45,8 +45,8 @@ export class GptSession implements VoiceSession {
   #instructions: string;
   #quiet = false;
   #personSpeaks = false;
-  /** What the person says, or has just said, is not written down yet. */
-  #isUnwritten = false;
+  /** Ids of what the person says, or has just said, as long as it is not written down. */
+  readonly #unwritten = new Set<string>();
   readonly #lastWords = new LastWords();
   /** The provider makes an answer, or we have asked for one. */
   #answering = false;
@@ -134,7 +134,7 @@ export class GptSession implements VoiceSession {
   }
 
   drain(ms: number): Promise<void> | undefined {
-    if (!this.#isUnwritten) return undefined;
+    if (this.#unwritten.size === 0) return undefined;
     this.interrupt();
     this.sendAudio(endOfSpeech);
     return this.#lastWords.wait(ms);
@@ -156,7 +156,8 @@ export class GptSession implements VoiceSession {
     if (this.#lastWords.isAwaited && !/^(input_audio|conversation)/.test(asText(frame.type))) return;
     switch (frame.type) {
       case 'input_audio_buffer.speech_started':
-        this.#personSpeaks = this.#isUnwritten = true;
+        this.#personSpeaks = true;
+        this.#unwritten.add(asText(frame.item_id));
         this.#cutByProvider = this.#answering;
         events.speechStarted();
         break;
@@ -174,10 +175,10 @@ export class GptSession implements VoiceSession {
       case 'conversation.item.input_audio_transcription.completed':
         this.#partials.delete(asText(frame.item_id));
         tellText(frame.transcript, (text) => events.heard(text));
-        this.#written();
+        this.#written(asText(frame.item_id));
         break;
       case 'conversation.item.input_audio_transcription.failed':
-        this.#written();
+        this.#written(asText(frame.item_id));
         break;
       case 'response.created':
         this.#answering = true;
@@ -214,10 +215,9 @@ export class GptSession implements VoiceSession {
     }
   }
 
-  #written(): void {
-    if (this.#personSpeaks) return;
-    this.#isUnwritten = false;
-    this.#lastWords.came();
+  #written(id: string): void {
+    this.#unwritten.delete(id);
+    if (this.#unwritten.size === 0) this.#lastWords.came();
   }
 
   #heardPartial(id: string, delta: string): void {

@@ -127,6 +127,7 @@ export class RealtimeSessions {
   close(id: string, device: string): void {
     if (!this.#sessions.has(id)) return;
     const session = this.#need(id, device);
+    session.isLeft = true;
     const { callId } = session.place;
     const { log } = this.services.calls;
     try {
@@ -174,7 +175,7 @@ export class RealtimeSessions {
   }
 
   #inChat(chatId: string): RealtimeSession[] {
-    return [...this.#sessions.values()].filter(({ place }) => place.chatId === chatId);
+    return [...this.#sessions.values()].filter(({ place, isLeft }) => place.chatId === chatId && !isLeft);
   }
 
   #need(id: string, device: string): RealtimeSession {
@@ -210,6 +211,8 @@ interface SessionNeeds {
 /** A voice whose sound flows over this runtime, with what its device has not fetched of it yet. */
 export class RealtimeSession {
   endReason?: string;
+  /** Its device has hung up. The voice may still write down what was said last, and hears no more. */
+  isLeft = false;
   /** Aborted once the session is over. */
   readonly over = new AbortController();
   #voice?: HeldVoice;
@@ -258,6 +261,7 @@ export class RealtimeSession {
   }
 
   sendAudio(pcm: Uint8Array): void {
+    if (this.isLeft) return;
     this.#heardFrom();
     this.#voice?.sendAudio(pcm);
   }

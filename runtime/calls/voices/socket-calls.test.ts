@@ -60,6 +60,8 @@ test.each(['openai', 'google'] as const)(
     await vi.waitFor(() => expect(hear).toHaveBeenCalled());
     services.calls.sessions.close(pc.sessionId, 'pc');
     expect(services.calls.rings.live()).toEqual([]);
+    const next = await talk('pc');
+    expect([next.callId === pc.callId, pc.closed]).toEqual([false, undefined]);
     write();
     await vi.waitFor(() => expect(pc.closed).toBe('Realtime voice ended.'));
     expect([lines(), record(pc.callId).lines.map(({ text }) => text)]).toEqual([

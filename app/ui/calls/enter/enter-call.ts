@@ -193,7 +193,11 @@ async function speak(place: CallPlace, means: VoiceMeans): Promise<void> {
   }
   const { kind, engine } = pick;
   // Two voices would hear the one person.
-  for (const talk of voiceConversations.peek()) stopVoiceConversation(talk.conversationId);
+  for (const { conversationId: talked } of voiceConversations.peek()) {
+    // A call that ends once it has their last words must not be the one that begins.
+    if (talked === conversationId) stopVoiceConversation(talked);
+    else hangUpVoiceConversation(talked);
+  }
   const start = kind === 'straight' ? startStraightVoice : startRelayedVoice;
   const ended = (id: string, reason?: string) => void speakOn({ conversationId, callId: id }, reason);
   try {

@@ -8,7 +8,7 @@ import { canCall, session } from '../../foundation/link/session.ts';
 import { writeLocal } from '../../foundation/storage/local-store.ts';
 import { followWebsites, websitePc, windowBrowser } from '../websites/websites-here.ts';
 import { writesInPane } from '../websites/where-hands-are.ts';
-import { isListed, mergePersonTabs, pcTabChanges } from './layout-changes.ts';
+import { isListed, lentTabs, mergePersonTabs, pcTabChanges } from './layout-changes.ts';
 import { firstOfEach, layoutOfSpace, loadLocalTabs, localShownKey, localTabsKey, tabsOfLayout } from './stored-tabs.ts';
 import { earlyTabs, layoutNow, markEarly, shownTabId, tabsOf, workspaceReady, workspaceTabs } from './tab-store.ts';
 import { isPanelTab } from './workspace-tab.ts';
@@ -26,10 +26,11 @@ export function keepTabs(): void {
 /** A colleague's own tabs stay in their browser. What the PC shows them stands before these; nothing is sent to it. */
 function startLocalTabs(): void {
   let fromPc: WorkspaceLayout = {};
+  let lent: WorkspaceLayout = {};
   let following = false;
 
-  function merge(local: WorkspaceLayout, before?: WorkspaceLayout): void {
-    const merged = mergePersonTabs(local, fromPc, before);
+  function merge(local: WorkspaceLayout, lentBefore?: WorkspaceLayout): void {
+    const merged = mergePersonTabs(local, fromPc, lentBefore);
     // Storing what was only taken over would set two windows answering each other.
     following = true;
     applyLayout(merged, merged);
@@ -37,9 +38,10 @@ function startLocalTabs(): void {
   }
 
   function take({ spaces }: SideTabs): void {
-    const before = fromPc;
+    const [local, lentBefore] = [layoutNow(), lent];
     fromPc = spaces;
-    merge(layoutNow(), before);
+    lent = lentTabs(spaces, local, lentBefore);
+    merge(local, lentBefore);
   }
 
   workspaceTabs.subscribe((spaces) => {
@@ -47,7 +49,7 @@ function startLocalTabs(): void {
     earlyTabs.clear();
     const lists = Object.entries(spaces).map(([key, { tabs }]) => [
       key,
-      tabs.filter((tab) => isPanelTab(tab) && !isListed(fromPc, key, tab.id)),
+      tabs.filter((tab) => isPanelTab(tab) && !isListed(lent, key, tab.id)),
     ]);
     writeLocal(localTabsKey, JSON.stringify(Object.fromEntries(lists)));
     writeLocal(localShownKey, shownTabId(GLOBAL_SPACE));

@@ -18,18 +18,27 @@ export function pcTabChanges(last: WorkspaceLayout, next: WorkspaceLayout) {
   return { spaces, known, closed: [...remoteIds(last)].filter((id) => !open.has(id)) };
 }
 
-/** The tabs that the PC shows a colleague, then their own: what it showed before and no longer does is gone. */
+/** The tabs that the PC shows a colleague, then their own. `lent`: what it had lent them before. */
 export function mergePersonTabs(
   local: WorkspaceLayout,
   pc: WorkspaceLayout,
-  before: WorkspaceLayout = {},
+  lent: WorkspaceLayout = {},
 ): WorkspaceLayout {
   const spaces = Object.keys({ ...local, ...pc }).map((key) => {
     const own = (local[key]?.tabs ?? []).filter(
-      ({ id, panel }) => panel !== 'remote' && panel !== 'agent' && !isListed(before, key, id),
+      ({ id, panel }) => panel !== 'remote' && panel !== 'agent' && !isListed(lent, key, id),
     );
     return [key, tabSpace(firstOfEach([...(pc[key]?.tabs ?? []), ...own]), local[key]?.shown ?? pc[key]?.shown)];
   });
+  return Object.fromEntries(spaces);
+}
+
+/** Of what the PC shows a colleague, the tabs that they have from it alone. They go when it no longer shows them. */
+export function lentTabs(pc: WorkspaceLayout, local: WorkspaceLayout, lent: WorkspaceLayout): WorkspaceLayout {
+  const spaces = Object.entries(pc).map(([key, { tabs }]) => [
+    key,
+    { tabs: tabs.filter(({ id }) => isListed(lent, key, id) || !isListed(local, key, id)) },
+  ]);
   return Object.fromEntries(spaces);
 }
 

@@ -4,6 +4,7 @@ import { type Run, type RunItem, stageOfRun } from '../../../../../common/record
 import { together } from '../../../controls/listen.ts';
 import { HeldEvents } from '../../../data/held-events.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
+import { isPassingFailure } from '../../../foundation/link/rpc-error.ts';
 import { RunSteps } from '../../../runs/run-steps.ts';
 import { watchAgentRuns } from '../../../runs/watch-agent-runs.ts';
 
@@ -45,7 +46,8 @@ export class AgentLog {
         const page = await rpc.call('agents.log', { id: this.agentId });
         this.#take(turnsOf(page), page.before);
       } catch (error) {
-        this.state.value = { error: errorText(error) };
+        // What is on screen stays until the next link brings more.
+        if (!this.state.peek().turns || !isPassingFailure(error)) this.state.value = { error: errorText(error) };
       }
     });
   }

@@ -194,7 +194,7 @@ class WindowVoice {
   /** Settles when the call has what the person was saying, and has ended. */
   async hangUp(chatId: string, why?: string): Promise<void> {
     this.#stops++;
-    if (this.#talk.listensFor(chatId)) this.#loop?.finish();
+    if (this.#talk.isSpokenTo(chatId)) this.#loop?.finish();
     const over = this.#talk.hangUp(chatId, why);
     if (!this.#talk.isActive) this.#close();
     await over;

@@ -388,6 +388,8 @@ test('what the person says is for the chat that listened when they began, and fo
   const { talk, hears, asked } = await talking('a', 'b');
   talk.speaking(true);
   await talk.start('a');
+  // Hanging up there ends the sentence.
+  expect([talk.isSpokenTo('a'), talk.isSpokenTo('b')]).toEqual([false, true]);
   await hears('Order paper.');
   talk.speaking(false);
   expect(asked('messages.send')).toMatchObject([{ conversationId: 'b' }]);

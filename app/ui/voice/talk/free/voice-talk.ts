@@ -114,9 +114,9 @@ export class VoiceTalk {
     return this.#talks.length > 0;
   }
 
-  /** The microphone serves this chat. */
-  listensFor(chatId: string): boolean {
-    return this.listensTo === chatId;
+  /** What the person is saying, or says next, is for this chat. */
+  isSpokenTo(chatId: string): boolean {
+    return (this.#spokenTo ?? this.#talks[0])?.chatId === chatId;
   }
 
   get listensTo(): string | undefined {
