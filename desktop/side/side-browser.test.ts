@@ -120,6 +120,22 @@ test('keys go to no page that somebody else has brought into the tab since the a
   expect(await enter()).toMatchObject({ ok: false, done: 0 });
 });
 
+test('a part of an agent that goes by what that has read presses nothing that has become another thing', async () => {
+  const { at } = await webSites(() => '<button onclick="document.title = this.textContent">Delete the advert</button>');
+  const { side, refOf, show, ask } = playedTabs();
+  const { web } = await show(at('1'));
+  await ask({ action: 'snapshot' });
+  const ref = await refOf('advert');
+  const press = () => {
+    const agent = { id: '1.1', name: 'Mara', part: 'shops' };
+    return side.call({ agent, action: 'act', steps: [{ action: 'click', ref }] });
+  };
+  await ask({ action: 'eval', expression: `document.querySelector('button').textContent = 'Delete the invoice'` });
+  expect(await press()).toMatchObject({ ok: false, done: 0, error: expect.stringContaining('Nothing was done') });
+  expect(web.state.title).not.toContain('invoice');
+  expect(await press()).toMatchObject({ ok: true, title: 'Delete the invoice' });
+});
+
 test('Stop ends what an agent does in a tab, though the person looks at another one by now', async () => {
   const { at } = await webSites(() => '<button onclick="this.textContent = 1 + +this.textContent">0</button>');
   const { ask, refOf, show, lookAt, side } = playedTabs();

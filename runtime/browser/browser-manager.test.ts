@@ -268,15 +268,16 @@ test('a pop-up that the browser blocks keeps nobody waiting, and a tab that open
   expect(session.context.pages()).toHaveLength(2);
 }, 60_000);
 
-test('an order that waits for the person outlives a long absence, and the next errand of its agent', async () => {
+test('orders that wait for the person outlive a long absence, and the next errands of its agent', async () => {
   const { at } = await webSites(() => '<p>here');
   const { manager } = agentBrowsers({ idleMs: 4000 });
-  await manager.open(agent, { url: at('1', '/order') });
-  manager.leaveForPerson(agent);
+  const parts = [{ part: 'shoes' }, { part: 'hats' }];
+  for (const use of parts) await manager.open(agent, { url: at('1', `/${use.part}`), use });
+  for (const use of parts) manager.leaveForPerson(agent, { use });
   await sleep(5000);
-  await manager.open(agent, { url: at('2') });
+  for (const use of parts) await manager.open(agent, { url: at('2'), use });
   const { tabs } = await manager.tabs(agent);
-  expect(tabs).toMatchObject([{ url: at('1', '/order') }, { url: at('2'), active: true }]);
+  expect(tabs.map(({ url }) => url)).toEqual([at('1', '/shoes'), at('1', '/hats'), at('2'), at('2')]);
 }, 60_000);
 
 test('an agent gets its browser back from a person who forgot about it', async () => {

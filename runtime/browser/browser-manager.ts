@@ -18,7 +18,6 @@ import { readSetupTexts } from './reading/read-setup-texts.ts';
 import { readSecretFields, secretMasks } from './reading/secret-fields.ts';
 import type { BrowserChange, BrowserSession, BrowserView, PageLook } from './sessions/browser-session.ts';
 import {
-  activePage,
   type BrowserNeeds,
   BrowserSessions,
   isInOtherHands,
@@ -48,6 +47,7 @@ import { BrowserTakeovers, takenOverText } from './takeover/browser-takeovers.ts
 export const restMs = 400;
 const longestAnswerMs = 1000;
 const mostSteps = 20;
+const mostLeft = 8;
 const largestPicture = 8 * mebibyte;
 const mostRead = mebibyte;
 
@@ -105,9 +105,11 @@ export class BrowserManager {
   }
 
   /** The page of the agent's browser waits for a person: it stays open for hours, and other sites get tabs of their own. */
-  leaveForPerson(browserId: BrowserId, page?: Page): void {
+  leaveForPerson(browserId: BrowserId, { page, use }: { page?: Page; use?: BrowserUse }): void {
     const session = this.#sessions.get(browserId);
-    if (session) session.leftForPerson = page ?? activePage(session);
+    const left = page ?? (session && pageInHand(session, use?.part));
+    if (!session || !left) return;
+    session.leftForPerson = new Set([...session.leftForPerson, left].filter((one) => !one.isClosed()));
   }
 
   /** The same for the person, whom no takeover keeps out. */
@@ -233,22 +235,39 @@ export class BrowserManager {
     return { tabs: await Promise.all(tabs), downloads: [...session.downloads] };
   }
 
-  /** For keys, which go to whatever is there: the tab that the agent read may have closed by itself. */
+  /** For steps that go by what the agent read of its tab, which may have closed by itself: refs are in other tabs, too. */
   checkTabInHand(browserId: BrowserId, { part = '' }: BrowserUse): void {
     if (!this.#sessions.get(browserId)?.hands.get(part)?.isClosed()) return;
     const text =
-      'The tab in which I worked has closed, so nothing was pressed. browser.snapshot shows the one that I have now.';
+      'The tab in which I worked has closed, so nothing was done. browser.snapshot shows the one that I have now.';
     throw new OstrelError('not_found', text);
   }
 
-  /** The one in which this part of the agent works, if it has any. */
-  async closeTabOf(browserId: BrowserId, part: string): Promise<void> {
-    const { hands } = this.#sessions.get(browserId) ?? {};
-    await hands
-      ?.get(part)
-      ?.close()
-      .catch(() => {});
-    hands?.delete(part);
+  /** Closes the one in which this part of the agent works, if it has any, and shows the one before it again. */
+  async closeTabOf(browserId: BrowserId, part: string, before?: Page): Promise<void> {
+    const session = this.#sessions.get(browserId);
+    const page = session?.hands.get(part);
+    if (!session || !page) return;
+    await page.close().catch(() => {});
+    session.hands.delete(part);
+    // Meanwhile other parts may have gone on, or a person have taken the browser over.
+    if (!before || before.isClosed() || session.active !== page || this.takeovers.active(browserId)) return;
+    session.active = before;
+    await this.#sessions.turnTo(session, before);
+  }
+
+  /** What it prepared in its tab may be for others to go on with, but a hundred parts would leave a hundred tabs. */
+  partEnded(part: string): void {
+    const session = this.#sessions.holding(part);
+    if (!session || this.takeovers.active(session.browserId)) return;
+    session.endedParts.add(part);
+    const left = [...session.endedParts].flatMap((ended) => {
+      const page = session.hands.get(ended);
+      if (!page || page.isClosed()) session.endedParts.delete(ended);
+      else if (!isInOtherHands(session, page, ended) && !session.leftForPerson.has(page)) return page;
+      return [];
+    });
+    for (const page of left.slice(0, -mostLeft)) void page.close().catch(() => {});
   }
 
   async fieldValue(browserId: BrowserId, { tab, use, ref }: TabCall & { ref: string }) {
@@ -381,7 +400,7 @@ export class BrowserManager {
 function pageFor(session: BrowserSession, url: string, part?: string): Page | undefined {
   const page = pageInHand(session, part);
   if (!page || isInOtherHands(session, page, part)) return undefined;
-  return page === session.leftForPerson && urlHost(page.url()) !== urlHost(url) ? undefined : page;
+  return session.leftForPerson.has(page) && urlHost(page.url()) !== urlHost(url) ? undefined : page;
 }
 
 async function settle({ arriving, logs }: BrowserSession, page: Page, settleMs: number): Promise<void> {

@@ -36,7 +36,45 @@ test('parts of an agent share its browser, and each works in its own tab', async
   expect((await one('browser.act', { action: 'press', key: 'Escape' })).text).toContain(`Tab ${first} `);
 }, 60_000);
 
-test('keys go to no other tab when the one that was read closes by itself', async () => {
+test('a part begins at the page of its agent, and comes back from a sign-in to its own', async () => {
+  const { services, mara } = await testCompany();
+  onTestFinished(() => services.browsers.close());
+  const { at } = await webSites((path) =>
+    path === '/sign-in'
+      ? '<button onclick="window.close()">Allow</button>'
+      : `<title>${path}</title><button onclick="document.title += ' pressed'">Go</button><button onclick="window.open('/sign-in')">Sign in</button>`,
+  );
+  const agent = toolsOf(services, mara);
+  const parts = ['shops', 'banks'].map((splitId) => toolsOf(services, mara, { split: { splitId } as SplitFacts }));
+  const [one, other] = parts as [(typeof parts)[0], (typeof parts)[0]];
+  const { text } = await agent('browser.open', { url: at('1', '/order') });
+  await one('browser.open', { url: at('1', '/one') });
+  const ref = /"Go" \[ref=(\w+)/.exec(text)?.[1];
+  expect((await other('browser.act', { action: 'click', ref })).text).toContain('"/order pressed"');
+
+  await one('browser.act', { action: 'click', text: 'Sign in' });
+  await other('browser.open', { url: at('1', '/other') });
+  expect((await one('browser.act', { action: 'click', text: 'Allow' })).text).toContain('"/one"');
+}, 60_000);
+
+test('of many parts that have ended, the newest tabs stay, and those that others use or wait for', async () => {
+  const { services, mara } = await testCompany();
+  onTestFinished(() => services.browsers.close());
+  const { browsers, runs } = services;
+  const { at } = await webSites(() => '');
+  const agent = ownBrowser(mara);
+  const parts = Array.from({ length: 12 }, (_, number) => `part${number}`);
+  for (const part of parts) await browsers.open(agent, { url: at('1', `/${part}`), use: { part } });
+  browsers.leaveForPerson(agent, { use: { part: 'part0' } });
+  const opened = async () => (await browsers.tabs(agent)).tabs.map(({ url }) => url.replace(/.*part/, ''));
+  for (const part of parts.slice(0, -1)) {
+    const run = runs.start({ agentId: mara, trigger: 'split', splitId: part });
+    runs.end(run.id, { status: 'done' });
+  }
+  await expect.poll(opened).toEqual(['0', '3', '4', '5', '6', '7', '8', '9', '10', '11']);
+}, 60_000);
+
+test('keys and presses go to no other tab when the one that was read closes by itself', async () => {
   const { services, mara } = await testCompany();
   onTestFinished(() => services.browsers.close());
   const { at } = await webSites((path) =>
@@ -49,7 +87,12 @@ test('keys go to no other tab when the one that was read closes by itself', asyn
   expect((await call('browser.act', { action: 'click', text: 'Sign in' })).text).toContain('now in tab t2');
   await services.browsers.openPage(ownBrowser(mara))?.close();
   const press = () => call('browser.act', { action: 'press', key: 'Enter' });
-  expect(await press()).toMatchObject({ isError: true, text: expect.stringContaining('nothing was pressed') });
+  await readInFreshTab(services.browsers, ownBrowser(mara), at('1', '/read'));
+  // Both tabs have an element of this name.
+  const click = () => call('browser.act', { action: 'click', ref: 'e2' });
+  for (const step of [press, click]) {
+    expect(await step()).toMatchObject({ isError: true, text: expect.stringContaining('nothing was done') });
+  }
   expect((await call('browser.snapshot')).text).toMatch(/^Tab t1 /);
   expect((await press()).isError).toBe(false);
 }, 60_000);

@@ -17,7 +17,7 @@ export async function readInFreshTab(
   url: string,
   use?: BrowserUse,
 ): Promise<ReadPage> {
-  const { tabs: before } = await browsers.tabs(browserId, { use });
+  const before = browsers.viewOf(browserId)?.active;
   // As a part of its own, it takes no tab in which the agent works, nor closes one that another part has just opened.
   const apart = { ...use, part: newId('read') };
   try {
@@ -27,8 +27,6 @@ export async function readInFreshTab(
     browsers.takeovers.guard(browserId);
     return { text, url: address, title, ...(humanCheck && { humanCheck }) };
   } finally {
-    await browsers.closeTabOf(browserId, apart.part);
-    const active = before.find((tab) => tab.active);
-    if (active) await browsers.tabs(browserId, { activate: active.tab, use }).catch(() => {});
+    await browsers.closeTabOf(browserId, apart.part, before);
   }
 }

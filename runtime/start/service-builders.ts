@@ -270,7 +270,13 @@ export const serviceBuilders: ServiceBuilders = {
     computer.signIn?.start();
     return computer;
   },
-  browsers: (services) => new BrowserManager(services, { rules: siteRulesOf(services) }),
+  browsers(services) {
+    const browsers = new BrowserManager(services, { rules: siteRulesOf(services) });
+    services.bus.on('run.upserted', ({ splitId, endedAt }) => {
+      if (splitId && endedAt !== undefined) browsers.partEnded(splitId);
+    });
+    return browsers;
+  },
   personBrowser: (services) => new PersonBrowser(services),
   browserView: startBrowserView,
   farBrowsers: (services) => new FarBrowsers(services),

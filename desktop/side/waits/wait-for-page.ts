@@ -180,6 +180,7 @@ function findText(
   hasSecrets: boolean,
   shownIn: typeof shownText,
 ): boolean | { shown: string; secrets: string[] } {
+  if (!document.body && document.readyState === 'loading') throw new Error('The page is still to come.');
   const shown = shownIn(document);
   if (!shown.toLowerCase().includes(wanted)) return false;
   const secrets = (globalThis as unknown as { __otSide: SidePage }).__otSide.secrets();

@@ -49,7 +49,7 @@ export function commitCheck(context: ToolRun, steps: readonly ToolStep[]) {
     };
     return approve().catch((error: unknown) => {
       // The person may answer in hours, about what is written there now.
-      services.browsers.leaveForPerson(browserId, page);
+      services.browsers.leaveForPerson(browserId, { page });
       throw error;
     });
   };

@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test } from 'vitest';
 import type { SideAnswer } from '../../../common/browser/side-answer.ts';
 import type { SideRequest } from '../../../common/browser/side-request.ts';
+import type { SplitFacts } from '../../../common/records/split-facts.ts';
 import { toolsOf } from '../../../tests/support/call-tool.ts';
 import { testDevice } from '../../../tests/support/numbered-pc.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
@@ -243,6 +244,10 @@ test('an agent hears which of its steps failed, whatever went to the window befo
   );
   expect((await run({ action: 'click', ref: refs[0], x: 3 })).text).toMatch(/^Nothing ran\..* both x and y/);
   expect((await call('browser.wait', { text: 'Sent', tab: 'web-9' })).isError).toBe(true);
+
+  // A part of the agent begins where that was.
+  const part = toolsOf(services, mara, { split: { splitId: 'shops' } as SplitFacts });
+  expect((await part('browser.snapshot')).text).toMatch(/Ring twice/);
   side.dispose();
 }, 60_000);
 

@@ -63,7 +63,7 @@ export class PersonBrowser {
   /** What the agent last read of the tab. */
   lastSeen(context: ToolContext, choice: PlaceChoice): SeenPage | undefined {
     const place = choice.tab ?? this.whereOf(context, choice);
-    return this.#seen.get(`${keyOf(context)} ${place}`);
+    return known(this.#seen, context, ` ${place}`);
   }
 
   /**
@@ -71,7 +71,7 @@ export class PersonBrowser {
    * it read there, and the person may look at another one by now.
    */
   tabInHand(context: ToolContext, space: string): string | undefined {
-    return this.#inTurn.get(`${context.runId} ${space}`) ?? this.#inChat.get(`${keyOf(context)} ${space}`);
+    return this.#inTurn.get(`${context.runId} ${space}`) ?? known(this.#inChat, context, ` ${space}`);
   }
 
   noteInHand(context: ToolContext, space: string, tab: string): void {
@@ -112,7 +112,7 @@ export class PersonBrowser {
       );
     }
     if (where) return where;
-    const last = this.#last.get(keyOf(context)) ?? 'own';
+    const last = known(this.#last, context) ?? 'own';
     if (tab === undefined) return last;
     if (!isWebTabId(tab)) return 'own';
     return last === 'own' ? (chat ? 'chat' : 'global') : last;
@@ -120,6 +120,11 @@ export class PersonBrowser {
 }
 
 /** Each part of an agent that has split its work reads and works for itself. */
-function keyOf(context: ToolContext): string {
-  return `${context.agent.id} ${contextChatId(context) ?? ''} ${context.split?.splitId ?? ''}`;
+function keyOf(context: ToolContext, part = context.split?.splitId ?? ''): string {
+  return `${context.agent.id} ${contextChatId(context) ?? ''} ${part}`;
+}
+
+/** A part begins where its agent was. */
+function known<Kept>(kept: ReadonlyMap<string, Kept>, context: ToolContext, rest = ''): Kept | undefined {
+  return kept.get(`${keyOf(context)}${rest}`) ?? kept.get(`${keyOf(context, '')}${rest}`);
 }

@@ -1,7 +1,6 @@
 import { hostOfPage } from '../../../common/browser/agent-view.ts';
 import { findLines } from '../../../common/browser/find-lines.ts';
 import { retold, type ToldText, told, toldLines } from '../../../common/browser/told-text.ts';
-import { webSteps } from '../../../common/browser/web-steps.ts';
 import { errorText, OstrelError } from '../../../common/errors.ts';
 import { surfaceName } from '../../../common/pointer/surface.ts';
 import { firstChars, firstLine } from '../../../common/text/cut-text.ts';
@@ -146,8 +145,9 @@ export class OwnBrowser implements BrowserPlace {
     const context = { ...this.context, yes };
     const { services, signal } = context;
     const [first] = steps;
-    const isBlind = first && webSteps[first.action].by === 'keys' && !targetOf(first);
-    if (isBlind && call.tab === undefined) this.#browsers.checkTabInHand(this.#id, this.#use);
+    // Words are looked for in whatever is there.
+    const hasWords = first && targetOf({ ...first, ref: undefined }) !== undefined;
+    if (!hasWords && call.tab === undefined) this.#browsers.checkTabInHand(this.#id, this.#use);
     const { tab } = await enterOwnTab(this.context, call.tab);
     const ran = await this.#browsers.batch(this.#id, {
       ...call,

@@ -8,7 +8,13 @@ import { tryParseJson } from '../../../common/json.ts';
 import { oneLine } from '../../../common/text/cut-text.ts';
 import { answerWithin } from '../../../common/time/answer-within.ts';
 import type { BrowserSession } from '../sessions/browser-session.ts';
-import { type BrowserSessions, isInOtherHands, openPages, takeInHand } from '../sessions/browser-sessions.ts';
+import {
+  type BrowserSessions,
+  isInOtherHands,
+  openPages,
+  pageInHand,
+  takeInHand,
+} from '../sessions/browser-sessions.ts';
 import { actionError } from '../steps/action-error.ts';
 import { noteRead } from './as-read.ts';
 import { pathOf } from './frame-path.ts';
@@ -57,7 +63,9 @@ export class PageReader {
   /** The page after the steps, or the tab that they opened. */
   async review(session: BrowserSession, before: Page, mark: PageMark, full?: boolean): Promise<PageReview> {
     await this.settle(session, before);
-    const page = (await openedSince(session, before, mark)) ?? (before.isClosed() ? openPages(session).at(-1) : before);
+    const page =
+      (await openedSince(session, before, mark)) ??
+      (before.isClosed() ? await pageBehind(session, before, mark) : before);
     if (!page) {
       this.sessions.changed(session.browserId);
       throw new OstrelError('not_found', 'The tab closed after the action. Open a page again with browser.open.');
@@ -100,6 +108,11 @@ export class PageReader {
     });
     return { ...state, changed: isOther || urlChanged || snapshot !== mark.text, urlChanged, changes, ...newTab };
   }
+}
+
+/** The one that opened it, as for a sign-in. */
+async function pageBehind(session: BrowserSession, closed: Page, { part }: PageMark): Promise<Page | undefined> {
+  return (await closed.opener()) ?? pageInHand(session, part);
 }
 
 /** The newest tab that the steps opened. Another part of the agent may have opened some, too. */

@@ -17,8 +17,10 @@ export interface BrowserSession {
   active?: Page;
   /** The page in which each part of the agent works, by the part; the agent itself goes without a name. */
   hands: Map<string, Page>;
-  /** What the agent last put before a person, such as an order that only they may send. They may come hours later. */
-  leftForPerson?: Page;
+  /** The one that ended last is last. */
+  endedParts: Set<string>;
+  /** What the agent put before a person, such as an order that only they may send. They may come hours later. */
+  leftForPerson: Set<Page>;
   /** Workspace paths of the newest downloads, oldest first. */
   downloads: string[];
   /** What became of downloads, each until the agent is told. */

@@ -33,7 +33,7 @@ const keptDownloads = 20;
 const loadMs = 45_000;
 const closeMs = 3000;
 const mostLost = 100;
-const mostHands = 100;
+const mostHands = 500;
 const blank = 'about:blank';
 
 export interface SessionOptions {
@@ -86,6 +86,11 @@ export class BrowserSessions {
 
   get(browserId: string): BrowserSession | undefined {
     return this.#open.get(browserId);
+  }
+
+  /** The browser in which this part of an agent has a tab. */
+  holding(part: string): BrowserSession | undefined {
+    return [...this.#open.values()].find(({ hands }) => hands.has(part));
   }
 
   /** Starts the browser when it is not open. */
@@ -322,7 +327,7 @@ export class BrowserSessions {
       return;
     }
     const { personHas, longestLeftMs = 12 * hourMs } = this.options;
-    const isForPerson = personHas(browserId) || session.leftForPerson?.isClosed() === false;
+    const isForPerson = personHas(browserId) || [...session.leftForPerson].some((page) => !page.isClosed());
     // Whoever forgets to hand it back would keep it from its agent for good.
     if (isForPerson && unusedMs < longestLeftMs) {
       this.touch(session, unusedMs);
@@ -477,6 +482,8 @@ function newSession(browserId: string, context: BrowserContext, { personHas, rul
     personSteps: 0,
     arriving: new ArrivingTabs(),
     hands: new Map(),
+    endedParts: new Set(),
+    leftForPerson: new Set(),
     shown: false,
   };
   return session;
@@ -501,14 +508,19 @@ export function activePage(session: BrowserSession): Page | undefined {
   return pages.find((page) => page === session.active) ?? pages.at(-1);
 }
 
-/** Until this part of the agent has a page, it sees what was used last. */
+/** A part of the agent begins at the agent's page, whose refs it may know. */
 export function pageInHand(session: BrowserSession, part = ''): Page | undefined {
-  const page = session.hands.get(part);
-  return page && !page.isClosed() ? page : activePage(session);
+  const { hands } = session;
+  const page = hands.get(part) ?? hands.get('');
+  if (page && !page.isClosed()) return page;
+  const isFree = (open: Page) => !isInOtherHands(session, open, part);
+  return (page && openPages(session).findLast(isFree)) ?? activePage(session);
 }
 
 export function takeInHand(session: BrowserSession, page: Page, part = ''): void {
   session.active = page;
+  // An ended part may be tried again.
+  session.endedParts.delete(part);
   session.hands.delete(part);
   session.hands.set(part, page);
   keepNewest(session.hands, mostHands);

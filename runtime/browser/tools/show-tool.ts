@@ -15,7 +15,7 @@ import { type ToolCallResult, textResult } from '../../tools/tool-result.ts';
 import { colleagueView, inOwnTurn } from '../../visibility/colleague-turn.ts';
 import { WindowLine } from '../person/ask-window.ts';
 import { needsOfOwnersPage } from '../person/check-tab-rights.ts';
-import { type BrowserId, browserOfTurn } from '../sessions/whose-browser.ts';
+import { type BrowserId, browserOfTurn, useOf } from '../sessions/whose-browser.ts';
 import { closedPaneNote } from './closed-pane.ts';
 import { alsoShared, type PaneWish, paneOf } from './pane-wish.ts';
 import { needsOfShowing, requireShown, shownToOthers } from './show-to-others.ts';
@@ -94,7 +94,7 @@ export const showTool = defineTool({
     const browserId = shownBrowser(context);
     context.services.sideTabs.putTab(place.space, entry);
     context.services.paneShares.noteShown(entry);
-    context.services.browsers.leaveForPerson(browserId);
+    context.services.browsers.leaveForPerson(browserId, { use: useOf(context) });
     return textResult(
       `My browser is now a tab in ${place.area}, for everyone there. ${closedPaneNote(context) || elsewhere} ${liveText(context)}`,
     );
@@ -148,7 +148,7 @@ async function showToPerson(context: ToolContext, entry: StoredTab, wish: PaneWi
   const put = await paneShares.put(to, entry, { pc: wish.pc, mode: 'share', by, signal });
   paneShares.notePlace(entry.id, put, to);
   if (to !== humanId) paneShares.noteShown(entry);
-  services.browsers.leaveForPerson(browserId);
+  services.browsers.leaveForPerson(browserId, { use: useOf(context) });
   if (others.length > 0) await paneShares.share(entry, { add: others, by }, signal);
   const closed = services.pcs.isThisPc(put.pc.id) && closedPaneNote(context);
   const text = `My browser is now a tab in ${nameOf(to)}'s side pane on ${services.pcs.nameOf(put.pc.id)} (and their other PCs and phones). ${closed || elsewhere} ${liveText(context)}${alsoShared(others, nameOf)}`;

@@ -41,6 +41,27 @@ test('a text in a frame of another site is there, and not gone', async () => {
   expect(await wait({ gone: 'payment runs' }, 500)).toMatchObject({ met: false });
 }, 60_000);
 
+test('a text is not gone from a page that is still to come', async () => {
+  let send = (_: string) => {};
+  const { at } = await webSites((path) => {
+    if (path === '/') return '<p>Payment runs</p>';
+    if (path === '/next') return '<head><script src="/slow.js"></script></head><body>Payment runs</body>';
+    return new Promise((resolve) => {
+      send = resolve;
+    });
+  });
+  const { manager } = agentBrowsers();
+  await manager.open(agent, { url: at('1') });
+  const { page } = await manager.tabOf(agent);
+  const asked = page.waitForRequest(/slow/);
+  await page.evaluate(() => void (location.href = '/next'));
+  await asked;
+  const wait = { condition: { gone: 'payment runs' }, timeoutMs: 500, signal: new AbortController().signal };
+  const waiting = waitForPage(manager, agent, wait);
+  setTimeout(() => send(''), 1000);
+  expect(await waiting).toMatchObject({ met: false });
+}, 60_000);
+
 test('a page is idle once it has what it asked for, however long it is there', async () => {
   let answer = (_: string) => {};
   const { at } = await webSites((path) =>

@@ -97,7 +97,10 @@ async function showsText(
   text: string,
 ): Promise<boolean | undefined> {
   const view = session.viewOf(page);
-  const shown = pageScript((textOf: typeof shownText) => textOf(document), shownText);
+  const shown = pageScript((textOf: typeof shownText) => {
+    if (!document.body && document.readyState === 'loading') throw new Error('The page is still to come.');
+    return textOf(document);
+  }, shownText);
   const shows = async (frame: Frame) => {
     const wasOpen = view.isOpen(pathOf(frame));
     const read = await answerWithin(answerMs, frame.evaluate<string>(shown)).catch(() => undefined);
