@@ -7,16 +7,18 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
+const quiet: ConstructorParameters<typeof CallMesh>[0] = {
+  iceServers: [],
+  microphone: async () => undefined,
+  send: async () => {},
+  othersSpeak() {},
+  hears() {},
+  misses() {},
+};
+
 test('somebody in the call who is never heard is missed until they leave', () => {
   const missed: unknown[] = [];
-  const mesh = new CallMesh({
-    iceServers: [],
-    microphone: async () => undefined,
-    send: async () => {},
-    othersSpeak() {},
-    hears() {},
-    misses: (...change) => missed.push(change),
-  });
+  const mesh = new CallMesh({ ...quiet, misses: (...change) => missed.push(change) });
   mesh.update('ben', ['ann', 'ben']);
   vi.advanceTimersByTime(20_000);
   mesh.update('ben', ['ann', 'ben']);
@@ -49,14 +51,7 @@ test('however often two windows lose each other in a long call, they try until t
   vi.stubGlobal('RTCPeerConnection', Peer);
   vi.stubGlobal('Audio', class {});
   vi.stubGlobal('navigator', {});
-  const mesh = new CallMesh({
-    iceServers: [],
-    microphone: async () => undefined,
-    send: async () => {},
-    othersSpeak() {},
-    hears() {},
-    misses() {},
-  });
+  const mesh = new CallMesh(quiet);
   mesh.update('ann', ['ann', 'ben']);
   for (let loss = 1; loss <= 6; loss++) {
     await vi.advanceTimersByTimeAsync(60_000);
