@@ -37,6 +37,7 @@ export class Database {
   onDamage?: (error: unknown) => void;
   /** The `writes` that no power cut can take back. */
   #onDisk = -1;
+  #lastWait: Promise<unknown> = Promise.resolve();
   #depth = 0;
   #beforeCommit: (() => void)[] = [];
   #afterCommit: (() => void)[] = [];
@@ -173,7 +174,15 @@ export class Database {
   }
 
   /** As `toDisk`, for whoever can wait: a busy disk takes seconds, in which all others go on. */
-  async onDisk(): Promise<void> {
+  onDisk(): Promise<void> {
+    const written = this.#logOnDisk();
+    // Two letters that an agent sends side by side go out in its order, whichever of the two waits ends first.
+    const turn = this.#lastWait.then(() => written);
+    this.#lastWait = Promise.allSettled([written, turn]);
+    return turn;
+  }
+
+  async #logOnDisk(): Promise<void> {
     const { writes } = this;
     if (this.#onDisk >= writes || this.raw.memory) return;
     if (await logToDisk(this.raw.name)) this.#onDisk = Math.max(this.#onDisk, writes);

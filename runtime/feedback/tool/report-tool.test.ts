@@ -107,10 +107,9 @@ test('a problem is reported once a day, and five a day at most, also in calls th
     note: 'Already reported in the last 24 hours; counted again – the earlier report with its images stands.',
   });
   const more = await Promise.all([1, 2, 3, 4, 5].map((count) => report({ text: `Problem ${count}` })));
-  // Which of them comes last is open.
-  expect(more.filter((answer) => typeof answer === 'string')).toEqual([
+  expect(more.at(-1)).toBe(
     'I already filed 5 feedback reports in the last 24 hours; I mention the problem in my reply instead.',
-  ]);
+  );
   expect(await report()).toMatchObject({ number: first.number });
   expect(store.documents.size).toBe(5);
   services.clock.advance(dayMs);
